@@ -421,6 +421,13 @@ TEST_F(LayoutMode, TextsThatHaveMoreRoomThanTheyNeedKeepIt) {
     }
     EXPECT_TRUE(layout().objects[2].options & NotPrinted);
     EXPECT_EQ(rect(2), bar);
+    for (const char *text : {"Titolo", "Due"}) {
+        designer.key(Qt::Key_Return);
+        designer.type(text);
+        designer.key(Qt::Key_Escape);
+        EXPECT_EQ(layout().objects[2].data.text.text, text);
+        EXPECT_EQ(rect(2), bar);
+    }
     CharStyle large;
     large.text.size = 72;
     ASSERT_EQ(textTarget(&designer.window()).setStyle(StyleSize, large), 0);

@@ -132,6 +132,7 @@ void DrawContent::endText() {
     spelling::followTyping(document, *text, Typing::Left);
     text->QTESetEditDraw(false);
     text->QTESetSelect(0, EndOfText);
+    const bool roomy = before.id && isRoomy(document, before);
     LaidObject made;
     const bool done = m_editor.change([&](Layout &layout, Selection &selection) {
         const int known = indexOf(layout, before.id);
@@ -157,7 +158,7 @@ void DrawContent::endText() {
         const unsigned flags = object.textFlags & ~unsigned(Merges | HasTab | SizedToText);
         object.textFlags =
             uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
-        fitText(document, layout, index);
+        fitText(document, layout, index, !roomy);
         growLastPart(layout, layout.objects[size_t(index)].rect.bottom - layout.height());
         arrange(layout);
         if (known < 0) selection = {layout.objects[size_t(index)].id};

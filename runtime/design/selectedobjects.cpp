@@ -90,15 +90,6 @@ void change(GraphicAttributes &box, Look look, int choice) {
     }
 }
 
-// Whether somebody has made a text's box larger than the text needs: the bar of a title, say.
-bool isRoomy(Document &document, Layout &layout, int text) {
-    LaidObject &object = layout.objects[size_t(text)];
-    const LaidObject before = object;
-    fitText(document, layout, text);
-    const Rect16 needed = std::exchange(object, before).rect;
-    return needed.width() < before.rect.width() || needed.height() < before.rect.height();
-}
-
 void changePartFill(Editor &editor, Look look, int choice) {
     if (look != Look::FillColour && look != Look::FillPattern) return;
     editor.change([&](Layout &layout, Selection &) {
@@ -148,6 +139,14 @@ std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fi
     return first;
 }
 
+bool isRoomy(Document &document, const LaidObject &text) {
+    Layout fitted;
+    fitted.objects.push_back(text);
+    fitText(document, fitted, 0);
+    const Rect16 needed = fitted.objects[0].rect;
+    return needed.width() < text.rect.width() || needed.height() < text.rect.height();
+}
+
 void changeFormats(Editor &editor, Document &document, Fits fits,
                    const std::function<void(LaidObject &)> &use) {
     if (editor.finish) editor.finish(); // a new text is selected then
@@ -171,7 +170,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                 if (!fits(object)) continue;
                 const LaidObject before = object;
                 const bool isText = object.kind == LayoutObject::TextObject,
-                           roomy = isText && isRoomy(document, layout, i);
+                           roomy = isText && isRoomy(document, object);
                 use(object);
                 followLine(layout, i, before);
                 if ((isField(object) || object.kind == LayoutObject::Portal) &&

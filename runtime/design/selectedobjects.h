@@ -8,6 +8,8 @@ namespace design {
 
 using Fits = bool (*)(const LaidObject &);
 bool isField(const LaidObject &object);
+// Somebody has made a text's box larger than it needs: the bar of a title, say. It only grows.
+bool isRoomy(Document &document, const LaidObject &text);
 
 // Of the first one that fits, members of groups too; absent when none does.
 std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fits fits);
