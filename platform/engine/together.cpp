@@ -138,10 +138,11 @@ bool Transaction::commit() {
     bool good = true;
     for (const Part &part : parts) {
         good = good && !part.file->broken();
-        if (part.depth == 1 && part.file->waiting() != part.waiting && !part.file->temporary() &&
-            !part.file->isOverwritten())
+        if (part.depth == 1 && part.file->waiting() != part.waiting && !part.file->temporary())
             together.push_back(part.file.get());
     }
+    // To look reads the disk. The flush of a single file looks by itself, once for many changes.
+    if (together.size() > 1) std::erase_if(together, [](File *file) { return file->isOverwritten(); });
     if (together.size() < 2) return end(good) && good;
 
     together[0]->flushOthers(); // before: what is written now may name records that were made there
