@@ -67,6 +67,18 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
     EXPECT_FALSE(walk.next()) << "its file was closed";
 }
 
+TEST(Walk, TextsThatLookTheSameAreOneGroup) {
+    Sales file;
+    file.sell(
+        {{"400", "", "1"}, {"400 A", "", "2"}, {"400 ", "b", "4"}, {"400\r", "a", "8"}, {" ", "", "16"}});
+    file.sell({{"", "", "32"}});
+    file.sort();
+    Walk walk(*file);
+    EXPECT_EQ(file.walked(walk), "1 16, 0 32, 1 1, 2 8, 2 4, 1 2, ");
+    ASSERT_TRUE(walk.goTo(3));
+    EXPECT_EQ(file.at(walk, file.total, file.region), "13");
+}
+
 // A person closes the dialog with another order than the window has: its groups are not those of the new
 // fields.
 TEST(Walk, GroupsAreThoseOfTheStoredOrder) {
