@@ -324,6 +324,7 @@ TEST(Validation, RefusesWithItsNumber) {
     RecordCursor first = file.record({{unique, "a"}}), cursor = file.record();
     file.record({{unique, "Via Roma 1\rBologna"}});
     file.record({{unique, path + "1"}});
+    file.record({{unique, "\r\rVia Po"}});
     const struct {
         CatalogKey field;
         Text value;
@@ -346,6 +347,8 @@ TEST(Validation, RefusesWithItsNumber) {
         {unique, "Bologna", 0},
         {unique, path + "2", 0},
         {unique, path + "1", 504},
+        {unique, "\r\rvia po", 504},
+        {unique, "\rVia Po", 0},
         {colour, "blu\rrosso", 0},
         {colour, "blu\rnero", 506},
         {even, "3", 507},

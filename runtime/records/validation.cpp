@@ -42,8 +42,9 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
 Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
     const DataType type = DataType(held.info->definition.dataType);
     FieldValue line = value;
-    size_t at = 0;
-    GetTextLine(value.text.text, 1, at, line.text.text); // indexes hold texts line by line
+    // Indexes hold texts line by line, without the empty ones.
+    for (size_t at = 0; GetTextLine(value.text.text, 1, at, line.text.text) && line.isEmpty();) {
+    }
     const Answer<std::vector<Bytes>> found = matches(held.document(), held.field.field, line);
     if (!found) return found.failed() ? Answer<bool>(found.failure()) : Answer<bool>(false);
     const Bytes whole = wholeEntry(value, type);
