@@ -18,21 +18,6 @@ bool isFatal(const Failure &failure) {
 
 // ---- One value
 
-// "(30,00)", "20,00-" and "1,5E+03": fields would keep other numbers. What has no such signs stays as it is
-// written.
-std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &formats) {
-    const bool isAmount = text.find_first_of(Currencies) != text.npos;
-    if (!isAmount && text.find_first_of(")-eE", 1) == text.npos) return {};
-    const std::string number = usualNumber(text, formats.decimalSeparator, formats.thousandsSeparator);
-    const std::optional<Cell> cell = numberCell(number);
-    if (!cell) return {};
-    double meant = 0, typed = 0;
-    if (isAmount && TextToNumber(text, typed, formats) &&
-        TextToNumber(cell->value.text.text, meant, SystemFormats()) && typed == meant)
-        return {}; // the field reads it so too
-    return cell->value;
-}
-
 std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats);
 
 // Of "2024-12-31 12:33:11" a date field takes the one, a time field the other.

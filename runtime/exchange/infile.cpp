@@ -390,6 +390,19 @@ std::string usualNumber(std::string_view text, char decimal, char thousands) {
     return (brackets || behind ? "-" : "") + number;
 }
 
+std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &formats) {
+    const bool isAmount = text.find_first_of(Currencies) != text.npos;
+    if (!isAmount && text.find_first_of(")-eE", 1) == text.npos) return {};
+    const std::string number = usualNumber(text, formats.decimalSeparator, formats.thousandsSeparator);
+    const std::optional<Cell> cell = numberCell(number);
+    if (!cell) return {};
+    double meant = 0, typed = 0;
+    if (isAmount && TextToNumber(text, typed, formats) &&
+        TextToNumber(cell->value.text.text, meant, SystemFormats()) && typed == meant)
+        return {}; // the field reads it so too
+    return cell->value;
+}
+
 Cell numberCell(double number, Text shown) {
     char digits[40];
     std::snprintf(digits, sizeof digits, "%.15g", number);

@@ -87,6 +87,10 @@ Failure addRecords(Document &document, RowReader &rows, const std::vector<Target
 Failure replaceRecords(Document &document, const Bytes &list, RowReader &rows,
                        const std::vector<Target> &targets, const FillOptions &options, Filled &filled);
 
+// What a number field is to keep for "(30,00)", "20,00-" and "1,5E+03", which it would read as other numbers.
+// Absent: the text can stay as it is written.
+std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &formats);
+
 // Each repetition becomes a row of its own, with the values of the columns that do not repeat.
 std::unique_ptr<RowReader> splitRepetitions(RowReader &rows);
 

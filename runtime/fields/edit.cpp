@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 #include "runtime/fields/rows.h"
 
+#include "runtime/exchange/rows.h"
 #include "runtime/records/criteria.h"
 #include "runtime/records/portalrows.h"
 
@@ -309,6 +310,8 @@ FieldValue Edit::value() {
     FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
+    if (value.type == NumberType && modified && !host->findMode())
+        if (const auto number = exchange::signedNumber(value.text.text, shown)) return inFile(*number, *home);
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
             value.type, shown, home->formats(), value.text.text);

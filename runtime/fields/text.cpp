@@ -279,7 +279,10 @@ void ActiveEdit::undo() {
     e.undo.clicked = true;
     const bool again = !e.undo.done;
     changed();
-    if (e.kind == Edit::Typed) e.modified = !isAsStored();
+    if (e.kind == Edit::Typed) {
+        e.modified = false; // a number is compared as it is written
+        e.modified = !isAsStored();
+    }
     e.undo.done = again;
 }
 

@@ -144,6 +144,43 @@ TEST(Typing, TabGoesThroughTheFieldsAndStoresWhatWasTyped) {
     EXPECT_EQ(program.value("Sconto"), "7");
 }
 
+TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
+    Program program(Invoices);
+    program.click("Righe::Articolo");
+    program.type("Vaso\t2\t10\tVaso\t1\t5\tPiatto\t1\t(1.234,50)\t"); // in the third row
+    EXPECT_EQ(program.value("Righe::Prezzo", 3), "-1234,5");
+    EXPECT_EQ(program.value("Totale"), "-1209,5");
+    const struct {
+        const char *typed, *stored, *total;
+    } cases[] = {{"200,00-", "-200", "-175"},
+                 {"1.234,50", "1.234,50", "1259,5"},
+                 {"25,-", "25,-", "50"},
+                 {"(7", "(7", "32"}};
+    for (const auto &each : cases) {
+        program.click("Righe::Prezzo", 3);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(each.typed);
+        program.key(Qt::Key_Tab);
+        EXPECT_EQ(program.value("Righe::Prezzo", 3), each.stored);
+        EXPECT_EQ(program.value("Totale"), each.total) << each.typed;
+    }
+
+    // What has been stored keeps its meaning until it is typed anew.
+    {
+        Action action;
+        RecordCursor record = program.window().cursor();
+        FieldValue stored{NumberType, {}, 0, &program.document()};
+        stored.text.text = "(7)";
+        ASSERT_FALSE(setValue(record, program.field("Sconto"), stored));
+        ASSERT_FALSE(action.commit());
+    }
+    program.click("Sconto");
+    program.type("1");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.value("Sconto"), "(7)");
+}
+
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
     Program program(Invoices);
     program.click("Sconto");
