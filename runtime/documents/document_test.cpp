@@ -395,15 +395,37 @@ TEST_F(Rights, AFileAsksForItsPasswordAndGivesItsPrivileges) {
 
     document = *openDocument(path); // by itself
     EXPECT_EQ(document->privileges(), PrivilegeOpen | PrivilegeExport);
+    EXPECT_FALSE(changePassword(*document, "nuova", "NUOVA"));
     closeDocument(*document);
     EXPECT_EQ(openDocument(path, {.password = "nuova", .needs = PrivilegePrint}).failure().code, 1);
     EXPECT_EQ(answers.asked.back(), 523);
+    document = *openDocument(path);
+    EXPECT_FALSE(changePassword(*document, "nuova", "altra"));
+    closeDocument(*document);
+    EXPECT_EQ(openDocument(path).failure().code, 1) << "it no longer opens by itself";
 
     // In the file there is no password to be found.
     std::ifstream stored(path);
     const std::string bytes(std::istreambuf_iterator<char>(stored), {});
     for (const char *password : {"Capo", "CAPO", "capo", "nuova", "NUOVA"})
         EXPECT_EQ(bytes.find(password), std::string::npos) << password;
+}
+
+TEST_F(Rights, WhoCameInWithoutAPasswordGivesNobodyOne) {
+    TestDocument file;
+    EXPECT_FALSE(hasPassword(*file));
+    {
+        Action action;
+        ASSERT_TRUE(addPassword(*file, "capo", AllPrivileges));
+        ASSERT_TRUE(addPassword(*file, "", PrivilegeOpen));
+        ASSERT_FALSE(action.commit());
+    }
+    for (const char *password : {"", "capo"}) {
+        ASSERT_FALSE(usePassword(*file, password));
+        const bool isOne = *password != 0;
+        EXPECT_EQ(hasPassword(*file), isOne);
+        EXPECT_EQ(changePassword(*file, password, "nuova").code, isOne ? 0 : 3851) << password;
+    }
 }
 
 TEST_F(Rights, ARecordOfRightsThatWasChangedElsewhereKeepsTheFileClosed) {

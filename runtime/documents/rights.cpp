@@ -120,6 +120,12 @@ Failure usePassword(Document &document, const Text &password) {
     return {};
 }
 
+bool hasPassword(Document &document) {
+    const std::vector<Password> all = passwords(document);
+    const auto own = std::ranges::find(all, data(document).passwordKey, &Password::key);
+    return own != all.end() && !own->isEmpty;
+}
+
 Failure changePassword(Document &document, const Text &old, const Text &replacement) {
     DocumentData &user = OpenFiles::data(document);
     FileSlot file = document.read();
@@ -127,12 +133,15 @@ Failure changePassword(Document &document, const Text &old, const Text &replacem
     const auto own = std::ranges::find(all, user.passwordKey, &StoredPassword::key);
     const Failure refused{Fail::PasswordsDiffer};
     if (own == all.end() || replacement.empty() || replacement.size() > LongestPassword) return refused;
-    if (findPassword(all, old) != &*own) return refused;
-    if (const StoredPassword *other = findPassword(all, replacement); other && other != &*own) return refused;
+    if (own->isEmpty || findPassword(all, old) != &*own) return refused;
+    const StoredPassword *same = findPassword(all, replacement);
+    if (same && same != &*own) return refused;
     {
         Action action;
         file = document.write();
-        if (!storePassword(file, own->key, replacement, own->privileges, all))
+        const bool opensUnasked = own->key == defaultPassword(file);
+        if (!storePassword(file, own->key, replacement, own->privileges, all) ||
+            (!same && opensUnasked && !DBDelete(file, at::DefaultPassword)))
             return engineFailure(document.title());
         if (Failure failure = finish(document, file)) return failure;
         if (Failure failure = action.commit()) return failure;

@@ -51,8 +51,11 @@ Failure withdrawView(Document &document, FileSlot lists);
 // Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
 // the file.
 Failure usePassword(Document &document, const Text &password);
-// 3851: the old one is wrong, or the new one is empty or in use. Not in an Action: it is on the disk
-// afterwards.
+// Whether the current user has rights by a password, be it that with which the file opens by itself. Who came
+// in without one has none to change: all others come in that way too.
+bool hasPassword(Document &document);
+// 3851: the old one is wrong, or the new one is empty or in use. A file that opened by itself with the old
+// one asks from now on. Not in an Action: it is on the disk afterwards.
 Failure changePassword(Document &document, const Text &old, const Text &replacement);
 
 } // namespace documents

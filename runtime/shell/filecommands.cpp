@@ -9,7 +9,7 @@ namespace shell {
 namespace {
 
 bool mayChangePassword(const CommandCall &call) {
-    return !call.window->document().readOnly() && !passwords(call.window->document()).empty();
+    return !call.window->document().readOnly() && hasPassword(call.window->document());
 }
 
 Failure changePasswordCommand(CommandCall &call) {
