@@ -46,7 +46,9 @@ Failure writeNewFile(DocumentData &data) {
 // "Rud", a space and the generation before the point. Files without a version are none of ours.
 Failure checkVersion(DocumentData &data) {
     Text version;
-    if (!DBGet(data.file, at::Version, version)) DBGet(data.file, at::CreatorVersion, version);
+    Found found = DBGet(data.file, at::Version, version);
+    if (!found && !found.failed()) found = DBGet(data.file, at::CreatorVersion, version);
+    if (found.failed()) return engineFailure(titleOf(data.path));
     const bool current = version.starts_with("Rud") && version.find(' ') != Text::npos &&
                          version.find('.') != Text::npos && version[version.find('.') - 1] == '3';
     return current ? Failure() : Failure(Fail::UnknownVersion, {}, titleOf(data.path));

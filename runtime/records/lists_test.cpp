@@ -143,6 +143,11 @@ TEST(Lists, OneThatIsDamagedIsNotShownAsIfItWereWhole) {
     refused("a record without a list ");
     write(withoutPage);
     refused("a page ");
+    for (const int page : {2, 3}) { // where the version is looked for
+        QByteArray withoutStart = good;
+        write(withoutStart.replace(page * Page, Page, QByteArray(Page, '\0')));
+        refused("a page at its start ");
+    }
 
     // Damaged while it is open: whoever asks again each time something is taken back comes to an end.
     struct Asks : Observer {
