@@ -93,6 +93,7 @@ int main(int argc, char *argv[]) {
     QApplication::setApplicationVersion("98.0.2");
     QApplication::setQuitOnLastWindowClosed(false);
     forms::prepareApplication();
+    closeOnSignals(application);
 
     const QString folder = programFolder();
     // In the user's own runtime folder, which no other user can enter.
@@ -109,7 +110,6 @@ int main(int argc, char *argv[]) {
         path.isEmpty() || !QFileInfo::exists(path) ? path : QFileInfo(path).absoluteFilePath();
     QDir::setCurrent(folder);
 
-    closeOnSignals(application);
     AttivaGuida();
     MostraSplash();
     frmMain window;

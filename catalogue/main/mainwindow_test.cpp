@@ -747,16 +747,20 @@ TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
     bScriviStr({folder.filePath("scf.ini"), "Application"}, "SuggAvvio", "1"); // the tip is that dialog
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("XDG_RUNTIME_DIR", folder.path()); // a lock of its own
-    QProcess program;
-    program.setProcessEnvironment(environment);
-    program.start(folder.filePath("scf98"), {path});
-    ASSERT_TRUE(program.waitForStarted());
-    QTest::qWait(2000);
-    program.terminate();
-    EXPECT_TRUE(program.waitForFinished(20000));
-    EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
-    program.kill();
-    program.waitForFinished();
+    QProcess programs[2];                                 // the second one only says that there is another
+    for (QProcess &program : programs) {
+        program.setProcessEnvironment(environment);
+        program.start(folder.filePath("scf98"), {path});
+        ASSERT_TRUE(program.waitForStarted());
+        QTest::qWait(2000);
+    }
+    for (QProcess &program : programs) {
+        program.terminate();
+        EXPECT_TRUE(program.waitForFinished(20000));
+        EXPECT_EQ(program.exitStatus(), QProcess::NormalExit);
+        program.kill();
+        program.waitForFinished();
+    }
 }
 
 // An archive from elsewhere, whose list never ends.
