@@ -130,10 +130,19 @@ enum PrintItem {
 };
 constexpr int MostPages = 32767;
 
+// Not the name that scripts take: they replace that file unasked.
+Bytes proposedPdf(DocumentWindow &window, const Bytes &last) {
+    const Document &document = window.document();
+    if (!last.empty() && last != ownPdf(document)) return last;
+    const QString name = toQString(document.title() + " - " + window.layout().name).replace('/', '-');
+    return folderForFiles(document) + '/' + name.toStdString() + ".pdf";
+}
+
 class PrintDialog {
 public:
     PrintDialog(DocumentWindow &window, Setup &setup)
-        : m_setup(setup), m_isWritable(!window.document().readOnly()) {
+        : m_setup(setup), m_proposed(proposedPdf(window, setup.pdf)),
+          m_isWritable(!window.document().readOnly()) {
         std::vector<dialogs::Dialog::Choice> kinds = textsOf(KindTexts, 3);
         kinds[pages::FoundRecords - 1].enabled =
             RecordCursor(window.document(), shownList(window.document())).count() > 0;
@@ -198,7 +207,7 @@ private:
     }
 
     bool askFile() {
-        for (std::string proposed = m_setup.pdf;;) {
+        for (std::string proposed = m_proposed;;) {
             std::string path = questions().saveFile(GetIndString(KindTexts, 5), proposed, "PDF (*.pdf)");
             if (path.empty()) return false;
             // What follows the last point of a name may be a part of a date.
@@ -213,6 +222,7 @@ private:
     }
 
     Setup &m_setup;
+    const Bytes m_proposed;
     bool m_isWritable, m_hasRecords = false;
     dialogs::Dialog m_dialog{620};
     PrinterChoice m_printer{m_dialog, PrinterMenu, m_setup};
@@ -248,7 +258,6 @@ bool askPaper(Setup &setup) {
 
 bool askPrint(DocumentWindow &window, Setup &setup) {
     Setup chosen = setup;
-    if (chosen.pdf.empty()) chosen.pdf = ownPdf(window.document());
     if (!PrintDialog(window, chosen).run()) return false;
     setup = chosen;
     return true;

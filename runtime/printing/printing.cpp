@@ -88,8 +88,13 @@ Failure printCommand(CommandCall &call) {
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
         const Text offered = setup.printer;
         if (!askPrint(*call.window, setup)) return Fail::Stopped;
-        if (call.item == Do::Print.item)
-            if (const Failure failure = keep(document, offered, setup)) return failure;
+        if (call.item == Do::Print.item) {
+            Setup kept = setup;
+            // What the script prints next without a dialog still goes where the script has said.
+            if (hasBrought(document, Setting::PageSetup))
+                kept.print.toFile = pages::setupOf(document).print.toFile;
+            if (const Failure failure = keep(document, offered, kept)) return failure;
+        }
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.
         setup.print.toFile = setup.print.toFile && hasBrought(document, Setting::PageSetup);

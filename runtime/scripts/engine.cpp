@@ -81,6 +81,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
             toRow();
         } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
+            if (m_calls.empty()) m_guards.brought.clear(); // else it is for those who called it, too
         } else {
             if (waiting != Step::ResumesPaused)
                 waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))

@@ -613,13 +613,13 @@ TEST_F(ObjectsTest, StepsUpdateLinks) {
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
+    const printers::TestQueue queue; // first: idle rounds follow links every other second
     insert("Foto", "lettera.txt", true);
     EXPECT_EQ(text("Foto"), "Prima");
     const Contents before = contents("Foto");
     QTest::qWait(20);
     write("lettera.txt", "Seconda");
     ActiveEdit::leave();
-    const printers::TestQueue queue;
     pages::Setup setup = pages::setupOf(program->document());
     for (const bool updates : {false, true}) {
         EXPECT_EQ(*contents("Foto").part("PICT"), *before.part("PICT")) << "nobody has asked for it yet";

@@ -51,23 +51,43 @@ script Spedisce
   print without dialog
 script Esce
   print without dialog
+script Chiede
+  printer A4 landscape without dialog
+  print
+  print without dialog
+script Aspetta
+  go to layout Tasti
+  printer to file without dialog
+  pause
+layout Tasti
+  body 100
+    button "Al suo posto" 10 10 100 20
+      perform Esce replacing paused
 )")
                         .c_str());
     QTemporaryDir folder;
     const QString path = folder.filePath("carta.pdf"),
                   own = QFileInfo(program.path().c_str()).path() + "/Prova.pdf";
-    Answers answers;
-    answers.files = {path.toStdString()};
+    struct : Answers {
+        QString proposed;
+        bool file(FileRequest &request) override {
+            proposed = request.path;
+            return Answers::file(request);
+        }
+    } answers;
+    answers.files = {path.toStdString(), path.toStdString()};
+    const auto choosePdf = [] {
+        EXPECT_TRUE(dialogs::item(6)->property("checked").toBool()) << "all pages";
+        auto *printers = qobject_cast<QComboBox *>(dialogs::item(3));
+        printers->setCurrentIndex(printers->count() - 1);
+        dialogs::click(1);
+    };
     {
-        User user({[] {
-            EXPECT_TRUE(dialogs::item(6)->property("checked").toBool()) << "all pages";
-            auto *printers = qobject_cast<QComboBox *>(dialogs::item(3));
-            printers->setCurrentIndex(printers->count() - 1);
-            dialogs::click(1);
-        }});
+        User user({choosePdf});
         program.choose(2, 4);
     }
     EXPECT_EQ(pagesIn(path), 5);
+    EXPECT_NE(answers.proposed, own) << "scripts would replace it";
     QFile::remove(path);
     program.choose(2, 10);
     run(program, "Esce");
@@ -78,6 +98,16 @@ script Esce
     QFile::remove(own);
     run(program, "Esce");
     EXPECT_EQ(queue->jobs(), 3) << "the script before has said so for itself alone";
+    run(program, "Aspetta");
+    program.clickAt({50, 20});
+    scripts::runToEnd();
+    EXPECT_EQ(queue->jobs(), 4) << "so has one that was given up";
+    {
+        User user({choosePdf});
+        run(program, "Chiede");
+    }
+    EXPECT_TRUE(QFile::remove(path));
+    EXPECT_EQ(queue->jobs(), 5) << "a person's choice is for what was asked about";
     queue.reset();
     cupsSetServer(qPrintable(folder.filePath("nessuno")));
     EXPECT_TRUE(answers.reports.empty());
