@@ -20,12 +20,14 @@ bool isFatal(const Failure &failure) {
 
 std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats);
 
-// Of "2024-12-31 12:33:11" a date field takes the one, a time field the other.
+// Of "2024-12-31 12:33:11" a date field takes the one, a time field the other. A dash between them is no
+// sign.
 std::optional<Text> partOfMoment(DataType type, const Text &text, const IntlFormats &formats) {
     const size_t end = text.find_first_of(" T");
     if (type == NumberType || end == text.npos) return {};
+    const size_t start = std::min(text.find_first_not_of(" -", end + 1), text.size());
     const std::optional<Text> date = typed(DateType, text.substr(0, end), formats),
-                              time = typed(TimeType, text.substr(end + 1), formats);
+                              time = typed(TimeType, text.substr(start), formats);
     if (!date || date->empty() || !time || time->empty()) return {};
     return type == DateType ? date : time;
 }

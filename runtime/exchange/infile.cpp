@@ -164,6 +164,7 @@ namespace {
 struct Separators { // of a line
     int semicolons = 0, commas = 0;
     bool onlyDecimals = true; // no comma but one between the digits of a value
+    bool hasBlanks = false;   // behind a semicolon, as in texts
 };
 
 // Of the first lines that are not blank.
@@ -185,6 +186,7 @@ std::vector<Separators> separatorsOf(TextFile &file) {
             lines.back().onlyDecimals &= !hasComma && isDigit(before) && isDigit(file.peek());
         } else if (c == ';') {
             ++lines.back().semicolons;
+            lines.back().hasBlanks |= file.peek() == ' ';
         }
         hasComma = c == BetweenValues;
     }
@@ -251,6 +253,11 @@ bool maySkipLastSemicolons(const std::vector<Separators> &lines) {
            std::ranges::max(lines, {}, &Separators::semicolons).semicolons == lines.front().semicolons;
 }
 
+// Below names that semicolons part, each address may have its comma.
+bool beginsWithCommas(const std::vector<Separators> &lines) {
+    return !lines.empty() && (lines.front().commas > 0 || lines.front().hasBlanks);
+}
+
 } // namespace
 
 char separatorOfValues(const std::string &path) {
@@ -261,7 +268,7 @@ char separatorOfValues(const std::string &path) {
                    commas = evidenceIn(lines, [](const Separators &line) {
                        return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
                    });
-    if (!semicolons.isEven && !commas.isEven && maySkipLastSemicolons(lines) &&
+    if (!semicolons.isEven && !(commas.isEven && beginsWithCommas(lines)) && maySkipLastSemicolons(lines) &&
         2 * semicolons.having > std::ssize(lines) && semicolons.having > commas.having &&
         keepsColumns(file, lines.size()))
         return ';';

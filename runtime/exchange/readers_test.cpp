@@ -127,6 +127,8 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         // Rows that end at their last value.
         {"Nome;Via;Note;Tel\nRossi;Via Po, 1\nNeri;Via Roma, 2;x\nVerdi\nBianchi;Via Dora, 3, int. 4;;12\n",
          "Nome|Via|Note|Tel/Rossi|Via Po, 1/Neri|Via Roma, 2|x/Verdi/Bianchi|Via Dora, 3, int. 4||12/"},
+        {"Nome;Via;Note\nRossi;Via Po, 1\nNeri;Via Roma, 2;x\nVerdi;Via Dora, 3\n",
+         "Nome|Via|Note/Rossi|Via Po, 1/Neri|Via Roma, 2|x/Verdi|Via Dora, 3/"},
         {"Nome;Via;Note\nRossi;Via Po\nNeri\nVerdi;Via Dora;x\nBianchi;Via Dora\n",
          "Nome|Via|Note/Rossi|Via Po/Neri/Verdi|Via Dora|x/Bianchi|Via Dora/"},
         {"Lingue\nit;en\nit\nfr;de;it\n", "Lingue/it;en/it/fr;de;it/"},
