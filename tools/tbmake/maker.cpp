@@ -106,6 +106,7 @@ const Statement Statements[] = {
     {"records", 7, makeRecords},
     {"table", 7, makeTable},
     {"group", 8, makeGroup},
+    {"group", 9, completeGroup},
     {"password", 9, makePassword},
 };
 constexpr int DefinitionsKnown = 4, Records = 7, LastStep = 9;

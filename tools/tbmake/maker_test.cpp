@@ -323,8 +323,13 @@ TEST(Maker, GivesRights) {
         field Paga number
         group Banco
           field Paga hidden
+        group Soci
+          field Nome read only
+        group Ufficio
         password capo full access
         password banco edit create group Banco
+        password soci edit group Soci
+        password ufficio edit group Ufficio
         record
           Nome: Anna
     )");
@@ -340,6 +345,18 @@ TEST(Maker, GivesRights) {
     EXPECT_EQ(definition.state, 0);
     EXPECT_FALSE(file.document->may(PrivilegeDeleteRecords));
     closeDocument(*file.document);
+    const std::tuple<const char *, Access, Access> others[] = {{"soci", ReadOnlyAccess, FullAccess},
+                                                               {"ufficio", FullAccess, FullAccess}};
+    for (const auto &[password, name, pay] : others) {
+        file.document = open(password);
+        const auto state = [&](const char *field) {
+            GetFieldDefinition(*file.document, fieldKeyByName(*file.document, field), definition);
+            return definition.state;
+        };
+        EXPECT_EQ(state("Nome"), name) << password;
+        EXPECT_EQ(state("Paga"), pay) << password;
+        closeDocument(*file.document);
+    }
     file.document = open("capo");
     EXPECT_TRUE(file.document->may(PrivilegeDeleteRecords));
 }

@@ -36,16 +36,32 @@ Access access(Words &words) {
     words.mistake("here follows what the group may do with it: hidden, read only or full access.");
 }
 
-Failure addRule(Place &place, const Bytes &group, const Line &line) {
+struct Rule {
+    bool isForField;
+    Bytes item;
+    Access access;
+};
+
+Rule readRule(Place &place, const Line &line) {
     Words words(line);
     if (words.take("field")) {
         const Bytes field = fieldNamed(place, line, words.name("the field's name")).field;
-        return setFieldRule(place.document, field, group, access(words));
+        return {true, field, access(words)};
     }
     if (!words.take("layout"))
         words.mistake("a group has rules for fields and layouts: field NAME read only");
     const Bytes layout = readLayout(place, words);
-    return setLayoutRule(place.document, layout, group, access(words));
+    return {false, layout, access(words)};
+}
+
+Failure setRule(Document &document, const Rule &rule, const Bytes &group, Access access) {
+    return (rule.isForField ? setFieldRule : setLayoutRule)(document, rule.item, group, access);
+}
+
+bool hasRule(Document &document, const Rule &rule, const Bytes &group) {
+    FileSlot file = document.read();
+    return DBKeyExists(file,
+                       (rule.isForField ? at::Fields : at::Layouts) + rule.item + at::field::Access + group);
 }
 
 } // namespace
@@ -55,8 +71,20 @@ void makeGroup(Place &place, const Line &line) {
     words.take("group");
     const Bytes group = demand(addGroup(place.document, words.text("the group's name")), line, "");
     words.end();
-    for (const Line &rule : line.below)
-        demand(addRule(place, group, rule), rule);
+    for (const Line &below : line.below) {
+        const Rule rule = readRule(place, below);
+        demand(setRule(place.document, rule, group, rule.access), below);
+    }
+}
+
+// A rule for one group would shut out all that have none.
+void completeGroup(Place &place, const Line &line) {
+    for (const Line &below : line.below) {
+        const Rule rule = readRule(place, below);
+        for (const Group &other : groups(place.document))
+            if (!hasRule(place.document, rule, other.key))
+                demand(setRule(place.document, rule, other.key, FullAccess), below);
+    }
 }
 
 void makePassword(Place &place, const Line &line) {

@@ -51,6 +51,7 @@ void completeScript(Place &place, const Line &line);
 void makeStart(Place &place, const Line &line); // what a file shows when it opens
 void makeEnd(Place &place, const Line &line);   // and does before it closes
 void makeGroup(Place &place, const Line &line);
+void completeGroup(Place &place, const Line &line); // when all groups are there
 void makePassword(Place &place, const Line &line);
 void makeLayout(Place &place, const Line &line);
 void completeLayout(Place &place, const Line &line);
