@@ -324,6 +324,32 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
     }
 }
 
+// Also while both that it is shown for are missing.
+TEST(Relationships, OneFileServesTwoOnlyWhenThePersonMeansIt) {
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path root = folder.path().toStdString();
+    fs::create_directory(root / "altrove");
+    Document *invoices = *createDocument(root / "Fatture.TB3");
+    relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
+    relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+    fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
+    fs::rename(root / "Clienti.TB3", root / "altrove/Clienti.TB3");
+    for (const bool readOnly : {true, false}) {
+        const std::string lines = root / "Nuove.TB3", clients = root / "altrove/Clienti.TB3";
+        Answers answers;
+        answers.files = {clients, lines, lines, clients};
+        invoices = *openDocument(root / "Fatture.TB3", {.readOnly = readOnly});
+        EXPECT_EQ(relatedPath(*invoices, "Righe"), lines);
+        EXPECT_EQ(relatedPath(*invoices, "Clienti"), clients);
+        EXPECT_EQ(answers.asked.size(), 2u) << readOnly;
+        while (!openDocuments().empty())
+            closeDocument(*openDocuments().back());
+    }
+}
+
 // References that were made in different places are not the same one.
 TEST(Relationships, ARenamedFileServesAllThatLookForIt) {
     namespace fs = std::filesystem;

@@ -84,12 +84,15 @@ bool hasOtherRecords(Document &document, const Bytes &reference, const Text &nam
         return !other.empty() && QFileInfo(QString::fromStdString(other)) == shown;
     };
     if (isShown(document.path())) return true;
-    if (EqualString(toText(QFileInfo(QString::fromStdString(path)).fileName()), name)) return false;
+    const Text title = toText(QFileInfo(QString::fromStdString(path)).fileName());
+    if (EqualString(title, name)) return false;
     const auto &known = document.state<Related>().shown;
     if (const auto at = known.find(name); at != known.end() && isShown(at->second)) return false;
+    if (std::ranges::any_of(known, [&](const auto &each) { return isShown(each.second); })) return true;
     return std::ranges::any_of(relationships(document), [&](const Relationship &each) {
-        return !each.file.empty() && each.file != reference &&
-               isShown(resolveFileReference(document, each.file).valueOr({}));
+        if (each.file.empty() || each.file == reference) return false;
+        const Answer<std::string> found = resolveFileReference(document, each.file);
+        return found ? isShown(*found) : EqualString(title, fileReferenceName(document, each.file));
     });
 }
 
