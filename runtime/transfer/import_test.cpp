@@ -5,6 +5,7 @@
 
 #include <QComboBox>
 #include <QFile>
+#include <QRadioButton>
 #include <QTableView>
 
 namespace transfer {
@@ -113,7 +114,7 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
 }
 
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
-    Importing solution;
+    Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
     solution.answers.choices = {1};
     {
@@ -124,6 +125,23 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     }
     EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/"); // the first age is no number
     EXPECT_TRUE(exchange::importSettings(solution.document()).replaces);
+
+    // Weeks later Return must not do it again; a script that replaces goes on so.
+    bool adds = false, replaces = false;
+    const auto look = [&] {
+        adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
+        replaces = qobject_cast<QRadioButton *>(item(8))->isChecked();
+        click(2);
+    };
+    {
+        User user({look});
+        solution.import(path);
+        EXPECT_TRUE(adds && !replaces);
+    }
+    User user({look});
+    solution.answers.files = {path};
+    solution.run("Cambia");
+    EXPECT_TRUE(replaces && !adds);
 }
 
 TEST(Import, OnlyCharactersThatWereChosenAreKept) {

@@ -126,7 +126,10 @@ public:
     Import(Document &document, CommandCall &call)
         : m_document(document), m_call(call), m_asks(showsDialog(call)),
           m_settings(exchange::importSettings(document)) {
-        m_settings.byNames &= (call.options & Step::RestoresSettings) != 0; // else a script left it there
+        const bool isOwn = call.options & Step::RestoresSettings; // a script's
+        m_settings.byNames &= isOwn;                              // else a script left it there
+        // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
+        m_settings.replaces &= isOwn || !m_asks || !document.may(PrivilegeCreateRecords);
     }
 
     Failure run() {
