@@ -15,7 +15,7 @@ namespace {
 constexpr int Texts = 17, CloneSuffix = 4, Prompt = 5, CopySuffix = 6, FirstKindName = 2014;
 constexpr int KindMenu = 1138, LittleRoom = 6928;
 
-CopyKind lastKind = CopyKind::AsItIs;
+CopyKind usualKind = CopyKind::AsItIs; // as it was chosen last
 
 bool choose(const Document &document, std::string &path, CopyKind &kind) {
     FileRequest request;
@@ -49,14 +49,15 @@ Failure saveCopyCommand(CommandCall &call) {
     Document &document = call.window->document();
     if (call.options & Step::HasFile && call.file.empty()) return Fail::NoFile; // nor its folder
     if (Failure failure = makeAlone(document)) return failure;
-    CopyKind kind = lastKind;
+    CopyKind kind = usualKind;
     std::string path = call.file;
     if (!path.empty()) {
         kind = CopyKind(std::min<uint8_t>(call.name.empty() ? 0 : uint8_t(call.name[0]), 2));
     } else if (!choose(document, path, kind)) {
         return Fail::Stopped;
     }
-    lastKind = kind;
+    // The next copy may be a backup in the place of a former one: it has to hold the records.
+    usualKind = kind == CopyKind::Clone ? CopyKind::AsItIs : kind;
     if (Failure failure = checkRoom(document, path, kind)) return failure;
     closeUnseen(path);
     return upkeep::saveCopy(document, path, kind);

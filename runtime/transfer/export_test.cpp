@@ -99,6 +99,17 @@ void shoot(const char *name) {
         front()->grab().save(folder + "/" + name + ".png");
 }
 
+TEST(Export, ABackupBehindACopyWithoutRecordsHasThem) {
+    Exporting solution;
+    const Step clone = stepOf(Step::SaveCopy, Step::HasFile, Text(1, '\2'), solution.fileNamed("Vuoto.TB3"));
+    EXPECT_EQ(solution.runStep(clone), 0);
+    solution.answers.files = {solution.path("Copia.TB3")};
+    CommandCall call = frontCall();
+    EXPECT_EQ(perform(Do::SaveCopy, call).code, 0);
+    for (const auto &[name, records] : {std::pair("Vuoto.TB3", 0), std::pair("Copia.TB3", 3)})
+        EXPECT_EQ((*openDocument(solution.path(name)))->recordCount(), records) << name;
+}
+
 TEST(Export, TheOrderIsChosenAndRemembered) {
     Exporting solution;
     {
