@@ -6,6 +6,7 @@
 #include <QFileInfo>
 #include <QImage>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QProcess>
 #include <QRegularExpression>
 #include <dlfcn.h>
@@ -214,18 +215,40 @@ TEST_F(EmbeddingTest, LinksFollowTheirSource) {
     EXPECT_TRUE(heard({TbOleMsgLinkState, 0}));
     TbOleDeleteObject(link);
 
-    // The host's file and the link's have moved together.
+    // The host's file and the link's have moved together, or been copied.
     QDir(folder.path()).mkpath("moved/docs");
     write(path("moved/docs/a.txt"), "Tre");
-    TbOleDoc *moved = TbOleNewDoc(window, path("moved/host.tb3").toUtf8());
-    link = TbOleNewObject(moved, nullptr, nullptr, 0);
-    EXPECT_TRUE(load(link, stored));
-    EXPECT_TRUE(TbOleUpdateLink(link));
-    TbOleBlock content;
-    TbOleCopyData(link, "text/plain", nullptr, &content);
-    EXPECT_EQ(taken(content), "Tre");
-    TbOleDeleteObject(link);
-    TbOleDeleteDoc(moved);
+    const QByteArray first = path("host.tb3").toUtf8(), second = path("moved/host.tb3").toUtf8();
+    const auto content = [&](const QByteArray &host, const QByteArray &bytes) {
+        TbOleDoc *document = TbOleNewDoc(window, host);
+        TbOleObject *link = TbOleNewObject(document, nullptr, nullptr, 0);
+        EXPECT_TRUE(load(link, bytes));
+        EXPECT_TRUE(TbOleUpdateLink(link));
+        TbOleBlock content;
+        TbOleCopyData(link, "text/plain", nullptr, &content);
+        TbOleDeleteObject(link);
+        TbOleDeleteDoc(document);
+        return taken(content);
+    };
+    EXPECT_EQ(content(second, stored), "Tre");
+    write(path("docs/a.txt"), "Due");
+    EXPECT_EQ(content(second, stored), "Tre") << "the copied folder has its own";
+    EXPECT_EQ(content(first, stored), "Due");
+
+    // Pasted into the other host's file it still leads to the first one's.
+    for (const QByteArray &from : {first, QByteArray("Fatture")}) {
+        QMimeData data;
+        data.setData(TbOleEmbeddedObject, stored);
+        TbOleBlock descriptor;
+        ASSERT_TRUE(TbOleNewObjectDescriptor(nullptr, TbOleContent, 0, 0, "", from, &descriptor));
+        data.setData(TbOleObjectDescriptor, taken(descriptor));
+        TbOleDoc *other = TbOleNewDoc(window, second);
+        link = TbOleGetOleData(other, &data, TbOleEmbeddedObject, 0, nullptr);
+        ASSERT_TRUE(link);
+        EXPECT_EQ(content(second, bytesOf(link)), "Due");
+        TbOleDeleteObject(link);
+        TbOleDeleteDoc(other);
+    }
 }
 
 TEST_F(EmbeddingTest, ObjectsTravelByTheClipboard) {

@@ -18,6 +18,22 @@ namespace {
 
 const QString LinkStream = "Link", PictureStream = "Picture";
 
+QDir folderOf(const QString &host) {
+    return QFileInfo(host).absoluteDir();
+}
+
+// Where the file lies as seen from the host's: a folder that was copied or moved has its own. Else where it
+// was.
+QString placeOf(const QString &path, const QString &relative, const QString &host) {
+    if (relative.isEmpty() || host.isEmpty()) return path;
+    const QString own = QDir::cleanPath(folderOf(host).filePath(relative));
+    return QFileInfo(own).isFile() ? own : path;
+}
+
+QString relativeTo(const QString &host, const QString &path) {
+    return host.isEmpty() ? QString() : folderOf(host).relativeFilePath(path);
+}
+
 class FileLink : public Server, public Link {
 public:
     explicit FileLink(Site &site) : m_site(site) {}
@@ -78,7 +94,7 @@ public:
     QString source() override { return m_path; }
     void setSource(const QString &path) override {
         m_path = QFileInfo(path).absoluteFilePath();
-        noteRelative();
+        m_relative = relativeTo(m_site.hostFile(), m_path);
         m_time = 0;
         m_watch = nullptr;
         m_dirty = true;
@@ -107,19 +123,10 @@ private:
         return info.isFile() ? info.lastModified().toMSecsSinceEpoch() : 0;
     }
 
-    QString hostFolder() { return QFileInfo(m_site.hostFile()).absolutePath(); }
-
-    void noteRelative() {
-        m_relative = m_site.hostFile().isEmpty() ? QString() : QDir(hostFolder()).relativeFilePath(m_path);
-    }
-
-    // Where it was; else where it lies now if it has moved together with the host's file.
     void find() {
-        if (QFileInfo(m_path).isFile() || m_relative.isEmpty() || m_site.hostFile().isEmpty()) return;
-        const QString moved = QDir::cleanPath(QDir(hostFolder()).filePath(m_relative));
-        if (!QFileInfo(moved).isFile()) return;
-        m_path = moved;
-        m_dirty = true;
+        const QString now = placeOf(m_path, m_relative, m_site.hostFile());
+        m_dirty = m_dirty || now != m_path;
+        m_path = now;
     }
 
     FileContent head() {
@@ -153,6 +160,16 @@ std::unique_ptr<Server> makeLink(Site &site) {
 std::unique_ptr<Server> linkTo(Site &site, const QString &path) {
     auto link = std::make_unique<FileLink>(site);
     link->setSource(path);
+    return link;
+}
+
+Storage movedLink(Storage link, const QString &from, const QString &to) {
+    QByteArray &stream = link.streams[LinkStream];
+    QJsonObject told = QJsonDocument::fromJson(stream).object();
+    const QString path = placeOf(told["path"].toString(), told["relative"].toString(), from);
+    told["path"] = path;
+    told["relative"] = relativeTo(to, path);
+    stream = QJsonDocument(told).toJson(QJsonDocument::Compact);
     return link;
 }
 

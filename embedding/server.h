@@ -114,5 +114,7 @@ std::unique_ptr<Server> makeLink(Site &site);
 std::unique_ptr<Server> makeNote(Site &site);
 std::unique_ptr<Server> makeForeign(); // of any other kind
 std::unique_ptr<Server> linkTo(Site &site, const QString &path);
+// A link from one host's file in another one: it leads to the same source from there. Either may be empty.
+Storage movedLink(Storage link, const QString &from, const QString &to);
 
 } // namespace embedding

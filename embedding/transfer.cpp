@@ -75,6 +75,8 @@ private:
 
 std::weak_ptr<TbOleDataObj> onClipboard;
 
+constexpr qsizetype DescriptorNames = 28; // begin there
+
 // Kind, aspect and size of an object, and the names of its kind and source.
 QByteArray descriptorOf(const TbOleClass &type, int32_t aspect, QSize size, const QByteArray &kind,
                         const QByteArray &source) {
@@ -84,6 +86,17 @@ QByteArray descriptorOf(const TbOleClass &type, int32_t aspect, QSize size, cons
         bytes.append(reinterpret_cast<const char *>(&little), 4);
     }
     return bytes + kind + '\0' + (source.isEmpty() ? kind : source) + '\0';
+}
+
+// The object in the document: the descriptor tells which host's file it comes from, or only its title.
+QByteArray objectFor(const TbOleDoc &document, const QMimeData &data, const QString &format) {
+    const QByteArray bytes = data.data(format);
+    std::optional<Storage> storage = fromCompoundFile(bytes);
+    if (!storage || !(storage->type == LinkType)) return bytes;
+    const QString source =
+        QString::fromUtf8(data.data(DescriptorFormat).mid(DescriptorNames).split('\0').value(1));
+    return toCompoundFile(
+        movedLink(std::move(*storage), source.startsWith('/') ? source : QString(), document.file));
 }
 
 const QMimeData *orClipboard(const QMimeData *data) {
@@ -183,7 +196,7 @@ int32_t TbOleGetData(const QMimeData *from, const char *format, TbOleBlock *byte
 int32_t TbOleGetDataDrawAspect(const QMimeData *from) {
     const QMimeData *data = orClipboard(from);
     const QByteArray descriptor = data ? data->data(DescriptorFormat) : QByteArray();
-    if (descriptor.size() < 28) return TbOleContent;
+    if (descriptor.size() < DescriptorNames) return TbOleContent;
     return qFromLittleEndian<int32_t>(descriptor.constData() + 16) == TbOleIcon ? TbOleIcon : TbOleContent;
 }
 
@@ -207,7 +220,7 @@ TbOleObject *TbOleGetOleData(TbOleDoc *document, const QMimeData *from, const ch
             made = TbOleCreateObject(object, &request);
         }
     } else if (!link) {
-        const QByteArray bytes = data.data(QString::fromUtf8(format));
+        const QByteArray bytes = objectFor(*document, data, QString::fromUtf8(format));
         made = TbOleLoadFromMemory(object, reinterpret_cast<const uint8_t *>(bytes.constData()),
                                    size_t(bytes.size()), nullptr, TbOleGetDataDrawAspect(&data));
     }

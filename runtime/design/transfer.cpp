@@ -175,11 +175,7 @@ bool readNames(std::string_view stored, Bytes &origin, Names &names) {
 
 // A reference has to lead to its file from anywhere.
 Item partsOfPicture(const Contents &contents, const Document &home) {
-    if (!contents.isReference()) return contents.parts();
-    Item parts;
-    std::ranges::copy_if(contents.parts(), std::back_inserter(parts),
-                         [](const ItemPart &part) { return !isReferencePart(part); });
-    std::ranges::move(fileReference(contents.file(&home)), std::back_inserter(parts));
+    Item parts = contents.in(nullptr, &home).parts();
     if (parts.size() > ItemHeader::MaxParts) parts.resize(ItemHeader::MaxParts);
     return parts;
 }
@@ -433,7 +429,7 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
         object.options &= uint16_t(~Locked);
         if (object.data.picture)
             object.data.picture =
-                std::make_shared<const Contents>(object.data.picture->in(document, nullptr));
+                std::make_shared<const Contents>(object.data.picture->in(&document, nullptr));
         if (object.kind == LayoutObject::TextObject) {
             // A field that its own file could not name is none of this one's.
             if (!isHome)

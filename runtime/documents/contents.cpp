@@ -3,6 +3,7 @@
 #include "platform/toolbox/pictures.h"
 #include "platform/toolbox/postscript.h"
 #include "runtime/documents/references.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <QBuffer>
 
@@ -54,7 +55,23 @@ Item referenceIn(const Item &parts) {
             {"WSPC", path.substr(0, path.size() - name.size()) + '\0'}};
 }
 
+bool isLink(const Contents &contents) {
+    OleRefRecord record;
+    const Bytes *object = contents.part("OLER");
+    return object && fromStored(*object, record) && record.link;
+}
+
+// The way to its file is among the object's own bytes.
+Contents withLinkMoved(Item parts, const Document *from, const Document *to) {
+    const auto pathOf = [](const Document *document) { return document ? document->path() : std::string(); };
+    for (ItemPart &part : parts)
+        if (part.type == "EMBO" && moveLink) part.data = moveLink(part.data, pathOf(from), pathOf(to));
+    return Contents(std::move(parts));
+}
+
 } // namespace
+
+Bytes (*moveLink)(const Bytes &object, const std::string &from, const std::string &to) = nullptr;
 
 const std::vector<ContentKind> &contentKinds() {
     using enum ContentForm;
@@ -171,8 +188,10 @@ Text Contents::fileName() const {
     return referenceName(referenceIn(m_parts));
 }
 
-Contents Contents::in(const Document &target, const Document *home) const {
-    if (!isReference() || home == &target) return *this;
+Contents Contents::in(const Document *target, const Document *home) const {
+    if (home == target) return *this;
+    if (isLink(*this)) return withLinkMoved(m_parts, home, target);
+    if (!isReference()) return *this;
     const std::string path = file(home);
     Item parts;
     std::ranges::copy_if(m_parts, std::back_inserter(parts), [&](const ItemPart &part) {
@@ -180,7 +199,8 @@ Contents Contents::in(const Document &target, const Document *home) const {
         // file.
         return !isReferencePart(part) || (path.empty() && part.type != "RPTH" && part.type != "SRPT");
     });
-    if (!path.empty()) std::ranges::move(fileReference(path, folderOf(target)), std::back_inserter(parts));
+    if (!path.empty())
+        std::ranges::move(fileReference(path, target ? folderOf(*target) : ""), std::back_inserter(parts));
     return Contents(std::move(parts));
 }
 
@@ -192,15 +212,15 @@ Answer<Contents> contentsOf(const FieldValue &value) {
     return Contents(std::move(*item));
 }
 
-FieldValue contentsValue(Contents contents) {
-    FieldValue value{ContainerType, {}, 0, nullptr};
+FieldValue contentsValue(Contents contents, Document *home) {
+    FieldValue value{ContainerType, {}, 0, home};
     if (!contents.isEmpty()) value.contents = std::make_shared<const Contents>(std::move(contents));
     return value;
 }
 
 Answer<Bytes> enterContents(Document &document, ItemStore store, const Contents &contents,
                             const Document *home) {
-    return addItem(document, store, contents.in(document, home).parts());
+    return addItem(document, store, contents.in(&document, home).parts());
 }
 
 } // namespace documents

@@ -66,15 +66,21 @@ public:
     std::string file(const Document *home) const;
     Text fileName() const; // for messages
 
-    // As another file keeps them: references lead to the same file from there.
-    Contents in(const Document &target, const Document *home) const;
+    // As another file keeps them: references and links lead to the same file from there. Without a target:
+    // from anywhere, as on the clipboard.
+    Contents in(const Document *target, const Document *home) const;
 
 private:
     Item m_parts;
 };
 
 Answer<Contents> contentsOf(const FieldValue &value); // absent: an empty container
-FieldValue contentsValue(Contents contents);
+// `home`: the file that they belong to already, and come back to; else they come from elsewhere.
+FieldValue contentsValue(Contents contents, Document *home = nullptr);
+
+// Set by whoever knows embedded objects: the bytes of a link in one file as another one keeps them. By their
+// paths; empty: none.
+extern Bytes (*moveLink)(const Bytes &object, const std::string &from, const std::string &to);
 
 // Enters contents into a file, and what its references are for. For records and layouts, in an Action.
 Answer<Bytes> enterContents(Document &document, ItemStore store, const Contents &contents,

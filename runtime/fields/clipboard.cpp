@@ -82,12 +82,12 @@ Answer<Contents> contentsInEdit() {
     return value->isEmpty() ? Answer<Contents>() : contentsOf(*value);
 }
 
-int16_t store(const Contents &contents) {
+int16_t store(const Contents &contents, Document *home) {
     Edit &e = edit();
     Action action;
     RecordCursor record = e.record();
     const bool begins = isNewRow(record);
-    Failure failure = storeInEdit(record, e.field, contentsValue(contents));
+    Failure failure = storeInEdit(record, e.field, contentsValue(contents, home));
     if (!failure) failure = action.commit();
     if (failure) return failure.code;
     if (begins) keepBegun(record);
@@ -97,7 +97,8 @@ int16_t store(const Contents &contents) {
 
 } // namespace
 
-Parts containerParts(const Contents &contents, const Document *home) {
+Parts containerParts(const Contents &stored, const Document *home) {
+    const Contents contents = stored.in(nullptr, home);
     Parts parts;
     for (const ItemPart &part : contents.parts()) {
         parts.put(part.type, part.data);
@@ -111,7 +112,7 @@ Parts containerParts(const Contents &contents, const Document *home) {
             parts.put(kind->media[0], part.data);
     }
     if (contents.part("PTFR"))
-        parts.promise(AnyPicture, [path = contents.file(home)] { return readFile(path); });
+        parts.promise(AnyPicture, [path = contents.file(nullptr)] { return readFile(path); });
     return parts;
 }
 
@@ -214,12 +215,12 @@ int16_t putParts(const Parts &parts, bool withStyles) {
     return 0;
 }
 
-int16_t ActiveEdit::setContents(const Contents &contents) {
+int16_t ActiveEdit::setContents(const Contents &contents, Document *home) {
     Edit &e = edit();
     if (e.kind != Edit::Container || !e.writable) return Fail::FieldNotWritable;
     const Answer<Contents> before = contentsInEdit();
     if (before.failed()) return before.failure().code;
-    if (const int16_t code = store(contents)) return code;
+    if (const int16_t code = store(contents, home)) return code;
     e.undo.last = contents.isEmpty() ? Undo::Clearing : Undo::Paste;
     e.undo.done = false;
     e.undo.contents = before ? *before : Contents();
@@ -231,7 +232,7 @@ void undoContents() {
     const Contents former = std::exchange(e.undo.contents, {});
     const Undo kind = e.undo.last;
     const bool again = !e.undo.done;
-    if (const int16_t code = ActiveEdit::setContents(former)) {
+    if (const int16_t code = ActiveEdit::setContents(former, edit().home)) {
         e.undo.contents = former;
         return questions().report({code, {}, {}});
     }

@@ -125,8 +125,8 @@ public:
     // Changes by commands and scripts, as if typed; one undo step each. The code is an alert's, 0 when done.
     static int16_t insert(const FieldValue &value);
     static int16_t clearSelection();
-    static int16_t
-    setContents(const Contents &contents); // of a container; empty: nothing is in it afterwards
+    // Of a container; empty: nothing is in it afterwards. `home` as in contentsValue().
+    static int16_t setContents(const Contents &contents, Document *home = nullptr);
     static void selectAll();
     static bool canUndo();
     static void undo(); // and again: does it again

@@ -163,7 +163,8 @@ Failure LiveObject::put() {
         const Answer<FieldValue> value = valueAt(place);
         if (!value || !isIn(*value)) return value.failed() ? value.failure() : Failure(Fail::NoRecord);
     }
-    const Failure failure = inEdit ? Failure{ActiveEdit::setContents(now), {}, {}} : storeAt(place, now);
+    const Failure failure =
+        inEdit ? Failure{ActiveEdit::setContents(now, home()), {}, {}} : storeAt(place, now);
     if (failure) return failure;
     if (inEdit) place = *placeInEdit(); // a new row begins with it
     DBFlushBuffers();                   // its own program has called it saved

@@ -3,6 +3,7 @@
 #include "runtime/objects/live.h"
 #include "runtime/printing/printing.h"
 
+#include <QMimeData>
 #include <set>
 
 namespace objects {
@@ -25,6 +26,21 @@ public:
 };
 std::unique_ptr<Closing> closing;
 
+// As the library takes it from one document into another.
+Bytes movedLink(const Bytes &object, const std::string &from, const std::string &to) {
+    TbOleBlock descriptor, moved;
+    QMimeData data;
+    data.setData(TbOleEmbeddedObject, QByteArray::fromStdString(object));
+    if (TbOleNewObjectDescriptor(nullptr, TbOleContent, 0, 0, "", from.c_str(), &descriptor))
+        data.setData(TbOleObjectDescriptor, QByteArray::fromStdString(bytesOf(descriptor)));
+    TbOleDoc *document = TbOleNewDoc(Frame::current(), to.c_str());
+    TbOleObject *link = TbOleGetOleData(document, &data, TbOleEmbeddedObject, 0, nullptr);
+    const Bytes result = TbOleGetObjectInMem(link, &moved) ? bytesOf(moved) : object;
+    TbOleDeleteObject(link);
+    TbOleDeleteDoc(document);
+    return result;
+}
+
 } // namespace
 
 void install(Frame &frame) {
@@ -35,6 +51,7 @@ void install(Frame &frame) {
         !TbOleInitFrame(&frame, nullptr, nullptr, &space, "Oggetti"))
         return;
     closing = std::make_unique<Closing>();
+    moveLink = movedLink;
     addEditing();
     addInsertCommand();
     addLinkCommands();

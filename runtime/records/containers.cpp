@@ -132,7 +132,8 @@ Failure storeContents(const ContentPlace &place, const Contents &contents) {
     Action action;
     const Check unchecked{false, {}}; // nobody is there who could answer
     const CatalogKey field{{}, place.field, place.repetition};
-    if (Failure failure = setValue(cursor, field, contentsValue(contents), unchecked)) return failure;
+    if (Failure failure = setValue(cursor, field, contentsValue(contents, document), unchecked))
+        return failure;
     return action.commit();
 }
 

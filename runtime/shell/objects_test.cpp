@@ -612,6 +612,39 @@ TEST_F(ObjectsTest, StepsUpdateLinks) {
     run("Qui"); // nothing lies there
 }
 
+// A folder that was copied has its own; what is pasted elsewhere stays with the file that it showed.
+TEST_F(ObjectsTest, LinksLeadToTheFilesOfTheirSolution) {
+    insert("Foto", "lettera.txt", true);
+    program->end();
+    const QString original = QString::fromStdString(program->path()), copied = path("copia/soluzione/"),
+                  letters = path("copia/") + QFileInfo(folder.path()).fileName();
+    for (const QString &made : {copied, letters})
+        ASSERT_TRUE(QDir().mkpath(made));
+    writeTo(letters + "/lettera.txt", "Copia");
+    for (const char *name : {"Prova.TB3", "Righe.TB3"})
+        ASSERT_TRUE(QFile::copy(QFileInfo(original).path() + '/' + name, copied + name));
+
+    program->start();
+    EXPECT_EQ(text("Foto"), "Prima");
+    program->shell().open({copied + "Prova.TB3"});
+    program->settle();
+    ASSERT_EQ(program->document().path(), (copied + "Prova.TB3").toStdString());
+    EXPECT_EQ(text("Foto"), "Copia");
+    program->click("Foto");
+    program->choose(3, 4);
+    ActiveEdit::clearSelection();
+    ActiveEdit::undo();
+    EXPECT_EQ(text("Foto"), "Copia") << "undone";
+
+    program->shell().open({original});
+    program->settle();
+    ASSERT_EQ(program->document().path(), original.toStdString());
+    program->click("Altra");
+    program->choose(3, 5);
+    EXPECT_EQ(text("Altra"), "Copia");
+    EXPECT_EQ(text("Foto"), "Prima");
+}
+
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     const printers::TestQueue queue; // first: idle rounds follow links every other second
     insert("Foto", "lettera.txt", true);
