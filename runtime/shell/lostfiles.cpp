@@ -4,6 +4,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/documents.h"
 #include "runtime/upkeep/copies.h"
+#include "runtime/windows/unseen.h"
 #include "runtime/windows/windows.h"
 
 #include <sys/stat.h>
@@ -65,6 +66,8 @@ void watchFiles(const std::function<void(const std::string &)> &open) {
     for (Document *document : all) {
         if (document->readOnly() || isOnHost(*document) || document->state<Place>().found(*document))
             continue;
+        // Whoever has closed it may put another one there.
+        if (closeUnseen(document->path(), true)) return;
         if (questions().choose(Lost, {document->title()}) == Save) saveLost(*document, open);
         return; // others may have been closed meanwhile: the next round sees to them
     }

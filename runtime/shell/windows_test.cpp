@@ -113,27 +113,52 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
         const std::string path = (*rentals)->path();
         DocumentWindow &people = program.window();
         const auto look = [&] { return people.window().widget()->grab().toImage(); };
+        const auto fetch = [&] {
+            for (int i = 0; i < 2; ++i) {
+                program.shell().frame().idleNow();
+                program.settle();
+            }
+        };
         program.settle();
         const QImage before = look();
         showDocument(**rentals);
         program.key(Qt::Key_W, Qt::ControlModifier);
         ASSERT_EQ(&program.window(), &people);
-        for (int i = 0; i < 2; ++i) {
-            program.shell().frame().idleNow();
-            program.settle();
-        }
+        fetch();
         EXPECT_EQ(documentAt(path) != nullptr, password.empty()) << "nobody is asked for a password";
         EXPECT_EQ(look() == before, password.empty());
 
-        // It gives way as a closed one does.
+        // Until somebody works in it again, it gives way as a closed one does.
         for (const Command replace : {Do::Recover, Do::SaveCopy}) {
             CommandCall call = frontCall();
             call.ask = false;
             call.file = path;
             EXPECT_EQ(perform(replace, call).code, 0);
-            program.shell().frame().idleNow();
-            program.settle();
+            fetch();
         }
+        if (!password.empty()) continue;
+
+        constexpr int Look = 1100; // files are looked after every second
+        QTest::qWait(Look);
+        fetch();
+        const QString copy = QString::fromStdString(path) + ".copia";
+        ASSERT_TRUE(QFile::copy(QString::fromStdString(path), copy));
+        ASSERT_EQ(std::rename(copy.toStdString().c_str(), path.c_str()), 0);
+        ASSERT_TRUE(documentAt(path));
+        const int replaced = documentAt(path)->id();
+        QTimer::singleShot(3000, qApp, [] {
+            if (dialogs::front()) QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+        });
+        QTest::qWait(Look);
+        fetch();
+        ASSERT_TRUE(documentAt(path));
+        EXPECT_NE(documentAt(path)->id(), replaced) << "another program has put a copy there";
+
+        ASSERT_FALSE(
+            setValue(program.window().cursor(), program.field("Noleggi::Bici"), {TextType, {"Blu", {}, {}}}));
+        CommandCall call = frontCall();
+        call.file = path;
+        EXPECT_EQ(perform(Do::SaveCopy, call).code, Fail::CannotCreateFile);
     }
 }
 

@@ -108,6 +108,12 @@ struct Frame::State : Observer {
         showTabs();
     }
     void changed(const std::vector<Change> &changes) override {
+        for (const Change &change : changes) {
+            const bool isUnseen = change.kind <= Change::Deleted && !views.contains(change.document);
+            // In another one's portal people use it again.
+            if (const Document *used = isUnseen ? documentById(change.document) : nullptr)
+                closedFiles.erase(used->path());
+        }
         for (const auto &[id, view] : views)
             view->changed(changes);
     }
@@ -344,9 +350,12 @@ DocumentWindow *windowOf(const Document &document) {
     return theFrame ? theFrame->d->view(document) : nullptr;
 }
 
-void closeUnseen(const std::string &path) {
+bool closeUnseen(const std::string &path, bool anyway) {
     Document *open = openDocumentOf(path);
-    if (open && !windowOf(*open) && closedFiles.contains(open->path())) closeDocument(*open);
+    if (!open || windowOf(*open) || !closedFiles.contains(open->path())) return false;
+    if (ActiveEdit::isActive() && ActiveEdit::record()->document() == open) return false;
+    closeDocument(*open, anyway);
+    return true;
 }
 
 bool showFormer(DocumentWindow &window) {

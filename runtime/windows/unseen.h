@@ -1,11 +1,12 @@
-// Files that people have closed, and that are open again for what other windows show of them.
+// Files that people have closed, and that are open again only for what other windows show of them.
 #pragma once
 
 #include <string>
 
 namespace windows {
 
-// Before such a file is replaced; the other windows fetch what they lack afterwards.
-void closeUnseen(const std::string &path);
+// Before such a file is replaced, or behind another program that has done so; the other windows fetch what
+// they lack afterwards. `anyway` as in closeDocument(). False: it is none, or in use again.
+bool closeUnseen(const std::string &path, bool anyway = false);
 
 } // namespace windows
