@@ -550,6 +550,14 @@ TEST_F(LayoutMode, DrawnFieldsHoldALine) {
     EXPECT_EQ(layout().objects[2].data.text.text, "Stessi::Nome");
     EXPECT_FALSE(layout().objects[2].textFlags & Merges) << "no time of day in it";
     EXPECT_GE(rect(3).height(), layout().objects[3].data.field.text.lineHeight);
+    for (const auto &[added, merges] : {std::pair(":", false), {" ::", true}}) {
+        editor().select({id(2)});
+        designer.key(Qt::Key_Return);
+        designer.key(Qt::Key_End);
+        designer.type(added);
+        designer.key(Qt::Key_Escape);
+        EXPECT_EQ(bool(layout().objects[2].textFlags & Merges), merges) << added;
+    }
 }
 
 // Some fields have no number when all is done: they get one, are left out, or the person goes on.

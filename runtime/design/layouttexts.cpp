@@ -3,6 +3,8 @@
 #include "runtime/design/selectedobjects.h"
 #include "runtime/spelling/spelling.h"
 
+#include <cctype>
+
 namespace design {
 namespace {
 
@@ -31,9 +33,15 @@ Colour colourBehind(const Layout &layout, const LaidObject &text) {
 } // namespace
 
 // Pairs of signs stand for the page, the record, the date, the time, the person, or begin a field's name.
+// Between letters "::" is no time: the name of a related field stands there.
 bool showsValues(const Text &text) {
-    for (size_t i = 0; i + 1 < text.size(); ++i)
-        if (text[i] == text[i + 1] && Text("/:#@|<").find(text[i]) != Text::npos) return true;
+    const auto isLetter = [&](size_t at) {
+        return at < text.size() && (std::isalnum(uint8_t(text[at])) || uint8_t(text[at]) >= 0x80);
+    };
+    for (size_t i = 0; i + 1 < text.size(); ++i) {
+        const bool pair = text[i] == text[i + 1] && Text("/:#@|<").find(text[i]) != Text::npos;
+        if (pair && !(text[i] == ':' && isLetter(i - 1) && isLetter(i + 2))) return true;
+    }
     return false;
 }
 
