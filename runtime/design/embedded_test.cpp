@@ -160,6 +160,15 @@ TEST_F(ObjectsOnLayouts, PicturesTextsAndFilesFromElsewhereBecomeObjects) {
     EXPECT_EQ(all().size(), 4u);
 }
 
+// The clipboard knows no folder from which a file is seen.
+TEST_F(ObjectsOnLayouts, FilesThatContainersLeadToAreFoundWhenTheyMoveWithTheSolution) {
+    const Contents picture = Contents::reference({"PTFR", Bytes(8, '\1')}, path("lettera.txt").toStdString());
+    copyParts(containerParts(picture, nullptr));
+    key(Qt::Key_V, Qt::ControlModifier);
+    ASSERT_EQ(all().size(), 2u);
+    EXPECT_TRUE(all()[1].data.picture->part("RPTH"));
+}
+
 TEST_F(ObjectsOnLayouts, ObjectsAreCopiedToAnotherLayoutWhereTheyStood) {
     key(Qt::Key_A, Qt::ControlModifier);
     key(Qt::Key_C, Qt::ControlModifier);

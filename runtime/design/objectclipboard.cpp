@@ -145,7 +145,8 @@ Failure addContents(DocumentWindow &window, const Contents &contents, std::optio
     if (!room) return room.failure();
     add(editor, room->growth, [&](Layout &layout) {
         const int index = addPicture(layout, room->rect, {});
-        layout.objects[size_t(index)].data.picture = std::make_shared<const Contents>(contents);
+        layout.objects[size_t(index)].data.picture =
+            std::make_shared<const Contents>(contents.in(&window.document(), nullptr));
         return index;
     });
     return {};
