@@ -146,9 +146,11 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
         ASSERT_EQ(std::rename(copy.toStdString().c_str(), path.c_str()), 0);
         ASSERT_TRUE(documentAt(path));
         const int replaced = documentAt(path)->id();
-        QTimer::singleShot(3000, qApp, [] {
+        QTimer unasked; // a question must not stop the test
+        QObject::connect(&unasked, &QTimer::timeout, [] {
             if (dialogs::front()) QTest::keyClick(dialogs::front(), Qt::Key_Escape);
         });
+        unasked.start(3000);
         QTest::qWait(Look);
         fetch();
         ASSERT_TRUE(documentAt(path));
