@@ -145,6 +145,10 @@ bool isScriptRunning() {
     return scriptErrors().running;
 }
 
+bool isStepRunning() {
+    return scriptErrors().step != 0;
+}
+
 bool isScriptPaused() {
     return scriptErrors().paused;
 }

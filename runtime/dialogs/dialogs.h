@@ -158,7 +158,7 @@ struct ScriptErrors {
     bool paused = false;    // until the person goes on
     bool captured = false;  // only what nobody may miss is shown
     bool mayStop = true;    // Escape ends long work
-    int step = 0;           // code of the present one; 0 outside scripts
+    int step = 0;           // code of the present one, be it a button's; 0 between them
     bool asks = true;       // the step shows its dialog
     int16_t alwaysTold = 0; // a failure of this step that is shown as long as it asks
     int16_t last = 0;       // in the numbers that scripts see
@@ -166,6 +166,7 @@ struct ScriptErrors {
 };
 bool isScriptRunning(); // nobody waits for what the program could ask by itself
 bool isScriptPaused();
+bool isStepRunning();         // of a script or a button
 bool mayStopScript();         // the person, or there is none
 bool doesScriptHearErrors();  // in place of the person
 void hideErrors(bool hidden); // plug-ins may ask for it during a call

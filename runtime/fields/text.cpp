@@ -316,7 +316,7 @@ void changeText(const std::function<void()> &change) {
 void changed() {
     Edit &e = edit();
     e.modified = true;
-    e.isByScript |= isScriptRunning() && !dialogs::isScriptPaused();
+    e.isByScript |= dialogs::isStepRunning();
     if (e.kind == Edit::Typed) {
         const Clipped clipped;
         drawText();

@@ -157,7 +157,6 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
     if (state() != State::Running) forgetRow(); // else the script goes on with it
-    engine.errors.step = 0;
     if (failure.code == Fail::NotAvailable && failure.about.empty()) {
         dialogs::alert(NotNow, {stepName(step.code)});
         return {};

@@ -172,6 +172,7 @@ Failure performStep(StepCall &call) {
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
     const Failure failure = run(call, row);
+    errors.step = 0;
     const bool inScript = call.engine.state() == State::Running; // a button tells of any step
     return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;
 }

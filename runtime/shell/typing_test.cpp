@@ -629,6 +629,8 @@ layout Scheda
     field Codice 10 10 200 18
     field Prezzo 10 40 200 18
     field Nome 10 70 200 18
+    button "Riprendi" 10 100 200 18
+      insert text "w" all
 script Testo
   insert text "w" in Codice all
 script Risultato
@@ -658,6 +660,7 @@ record
                  {"Testo", false, "", "20", "Piatto"},
                  {"Risultato", false, "", "20", "Piatto"},
                  {"Incolla", false, "", "20", "Piatto"},
+                 {"a button", false, "", "20", "Piatto"},
                  {"touched again", false, "w\b", "12", "Piatto"}};
     for (const auto &[what, undone, typed, price, name] : cases) {
         SCOPED_TRACE(what);
@@ -671,6 +674,10 @@ record
         if (const Bytes script = scriptByName(program.document(), what); !script.empty()) {
             EXPECT_FALSE(scripts::startScript(program.document(), script));
             scripts::runToEnd();
+        }
+        if (Text(what) == "a button") {
+            const int last = int(program.window().layout().objects.size()) - 1;
+            EXPECT_FALSE(scripts::pressButton(program.window(), last));
         }
         program.key(Qt::Key_End);
         for (const QChar key : typed)
