@@ -310,7 +310,9 @@ FieldValue Edit::value() {
     FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
-    if (value.type == NumberType && modified && !host->findMode())
+    // What has been there keeps its meaning, and what a list offers stays as the list has it.
+    const bool isTyped = typed.text != before && !std::ranges::count(choices, typed.text, &Choice::value);
+    if (value.type == NumberType && isTyped && !host->findMode())
         if (const auto number = exchange::signedNumber(value.text.text, shown)) return inFile(*number, *home);
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
@@ -360,7 +362,7 @@ bool storeTyped(bool endsUndo) {
     if (!e.text || !e.modified) return true;
     tellTyping(Typing::Left);
     FieldValue typed = e.value();
-    if (typed.isEmpty() && e.wasEmpty) {
+    if (typed.isEmpty() && e.before.empty()) {
         e.modified = false;
         return true;
     }
@@ -392,7 +394,7 @@ bool storeTyped(bool endsUndo) {
     e.modified = false;
     if (endsUndo) e.undo.last = Undo::Nothing;
     if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText()) load();
-    e.wasEmpty = e.text->QTEGetTextLen() == 0;
+    e.before = e.text->QTEGetText();
     return true;
 }
 

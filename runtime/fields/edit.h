@@ -34,8 +34,9 @@ struct Edit : LiveField {
     CatalogKey field; // as named from the last record
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
-    bool writable = false, modified = false, wasEmpty = false;
-    bool isByScript = false; // what was changed since the text was stored, or some of it
+    bool writable = false, modified = false;
+    Text before;             // what the text was when it was loaded, or stored last
+    bool isByScript = false; // what was changed since then, or some of it
     CatalogKey refused;      // a value that the person wants to correct
     RecordCursor doomed;     // about to be deleted: nothing is asked about it
 

@@ -185,7 +185,6 @@ void load() {
     Answer<FieldValue> stored = getValue(e.record(), e.field);
     FieldValue value = stored ? std::move(*stored) : FieldValue();
     value.type = DataType(e.definition.dataType);
-    e.wasEmpty = value.isEmpty();
     const TextFormat &format = e.format().text;
     Document *document = e.host->cursor().document();
     const bool typed = e.kind == Edit::Typed;
@@ -196,6 +195,7 @@ void load() {
     e.area = e.host->area();
     setup.text = toEdit(value, e.format(), document);
     if (e.host->findMode()) setup.text.text = showCriterion(value, e.format(), document, 1).text.text;
+    e.before = setup.text.text;
     if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
         setup.text.paras = QTEParaScrapFromParaStyle(*usual);
     setup.style = charStyle(format, document, 1);
@@ -279,10 +279,7 @@ void ActiveEdit::undo() {
     e.undo.clicked = true;
     const bool again = !e.undo.done;
     changed();
-    if (e.kind == Edit::Typed) {
-        e.modified = false; // a number is compared as it is written
-        e.modified = !isAsStored();
-    }
+    if (e.kind == Edit::Typed) e.modified = !isAsStored();
     e.undo.done = again;
 }
 

@@ -179,6 +179,37 @@ TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
     program.key(Qt::Key_Z, Qt::ControlModifier);
     program.key(Qt::Key_Tab);
     EXPECT_EQ(program.value("Sconto"), "(7)");
+    program.click("Sconto");
+    program.key(Qt::Key_End);
+    program.type("1");
+    program.key(Qt::Key_Backspace);
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.value("Sconto"), "(7)");
+}
+
+// Seven minus is no number below zero.
+TEST(Typing, NumbersThatAListOffersStayAsTheyStandThere) {
+    Program program(R"(
+value list Voti
+  6
+  7-
+field Scritto number
+field Orale number
+layout Scheda
+  body 200
+    field Scritto 10 10 200 18 popup Voti
+    field Orale 10 60 200 40 radios Voti
+record
+  Scritto: 6
+)");
+    program.click("Scritto");
+    program.key(Qt::Key_Down);
+    program.key(Qt::Key_Down);
+    program.key(Qt::Key_Return);
+    EXPECT_EQ(program.value("Scritto"), "7-");
+    program.click("Orale");
+    program.type("7");
+    EXPECT_EQ(program.value("Orale"), "7-");
 }
 
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
