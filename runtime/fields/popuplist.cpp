@@ -16,8 +16,8 @@ constexpr int FewestRows = 5, Margin = 2, Gap = 3, Inside = 1;
 struct DropDown {
     QFrame frame;
     dialogs::List list;
-    int start = 0;       // in the text: what has been typed since the list opened begins here
-    bool isUsed = false; // something was typed to find a row, or the person has gone to one
+    int before = 0, behind = 0; // characters of the text around what has been typed since the list opened
+    bool isUsed = false;        // something was typed to find a row, or the person has gone to one
 
     explicit DropDown(QWidget *parent) : frame(parent), list(&frame) {}
 };
@@ -69,10 +69,18 @@ void place() {
                                 height);
 }
 
+// Where what was typed to find a row stands, with the selection.
+std::pair<int, int> typedRange() {
+    const auto [from, to] = edit().text->QTEGetSelRange();
+    const int size = int(edit().text->QTEGetText().size());
+    return {std::min(dropDown->before, from), std::max(size - dropDown->behind, to)};
+}
+
 // False: no value, but the list itself is to be changed.
 bool choose() {
     Edit &e = edit();
-    const int row = dropDown->isUsed ? dropDown->list.selected() : -1, start = dropDown->start;
+    const int row = dropDown->isUsed ? dropDown->list.selected() : -1;
+    const auto [start, end] = typedRange();
     closeList();
     if (row < 0 || row >= int(e.choices.size())) return true;
     const Choice choice = e.choices[size_t(row)];
@@ -80,12 +88,10 @@ bool choose() {
         editChoices();
         return false;
     }
-    // It takes the place of the selection and of what was typed to find it.
-    const auto [from, to] = e.text->QTEGetSelRange();
     noteUndo(Undo::Typing);
     const StyledText value{choice.value, {}, {}};
     changeText([&] {
-        e.text->QTESetSelect(std::min(start, from), to);
+        e.text->QTESetSelect(start, end);
         e.text->QTEInsert(value, false);
     });
     e.undo.clicked = true;
@@ -122,12 +128,8 @@ int find(const Text &typed, bool wholeOnly) {
 }
 
 void selectTyped() {
-    Edit &e = edit();
-    const auto [from, to] = e.text->QTEGetSelRange();
-    const Text &text = e.text->QTEGetText();
-    dropDown->start = std::min(dropDown->start, to); // it may have been deleted
-    const int start = dropDown->start, end = from == to ? to : int(text.size());
-    const Text typed = text.substr(size_t(start), size_t(end - start));
+    const auto [start, end] = typedRange();
+    const Text typed = edit().text->QTEGetText().substr(size_t(start), size_t(end - start));
     dropDown->list.select(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
 }
 
@@ -158,7 +160,11 @@ void openList(bool selectAll) {
     inside->addWidget(dropDown->list.widget());
     fill();
     if (e.choices.empty()) return closeList();
-    dropDown->start = selectAll ? 0 : e.text->QTEGetSelStart();
+    if (!selectAll) {
+        const auto [from, to] = e.text->QTEGetSelRange();
+        dropDown->before = from;
+        dropDown->behind = int(e.text->QTEGetText().size()) - to;
+    }
     dropDown->isUsed = selectAll && e.modified;
     if (selectAll) selectTyped();
     place();
@@ -184,6 +190,9 @@ void closeList() {
 void followTyping() {
     if (!dropDown) return;
     dropDown->isUsed = true;
+    const auto [start, end] = typedRange(); // more than that may have been deleted
+    dropDown->before = start;
+    dropDown->behind = int(edit().text->QTEGetText().size()) - end;
     selectTyped();
 }
 
@@ -226,7 +235,8 @@ bool listKey(const KeyPress &key) {
     case Qt::Key_Right:
     case Qt::Key_Home:
     case Qt::Key_End:
-        break; // the text is meant
+        if (dropDown->isUsed && dropDown->before + dropDown->behind == 0) return false; // it is corrected
+        break;                                                                          // the text is meant
     default:
         return false;
     }

@@ -405,12 +405,13 @@ record
         const char *before;
         bool anew; // the list is opened again behind what is there
         const char *typed;
-        int deleted;
+        int back, deleted; // from there
         const char *then, *after;
-    } cases[] = {{"", false, "LA-04", 1, "3", "LA-03"}, {"", false, "LA-04", 5, "", ""},
-                 {"LA-04", false, "", 1, "", ""},       {"LA-04", true, "", 5, "la-02", "LA-02"},
-                 {"LA-04", true, "", 1, "3", "LA-03"},  {"Altro", false, "Altri", 1, "a", "Altra"}};
-    for (const auto &[before, anew, typed, deleted, then, after] : cases) {
+    } cases[] = {{"", false, "LA-04", 0, 1, "3", "LA-03"}, {"", false, "LA-04", 0, 5, "", ""},
+                 {"LA-04", false, "", 0, 1, "", ""},       {"LA-04", true, "", 0, 5, "la-02", "LA-02"},
+                 {"LA-04", true, "", 0, 1, "3", "LA-03"},  {"Altro", false, "Altri", 0, 1, "a", "Altra"},
+                 {"", false, "la-13", 1, 1, "0", "LA-03"}, {"Altro", false, "lb-02", 3, 1, "a", "LA-02"}};
+    for (const auto &[before, anew, typed, back, deleted, then, after] : cases) {
         SCOPED_TRACE(std::string(before) + ' ' + typed + ' ' + then);
         RecordCursor record = program.window().cursor();
         ASSERT_FALSE(setValue(record, program.field("Codice"), {TextType, {before, {}, {}}}));
@@ -419,6 +420,8 @@ record
         if (anew) program.key(Qt::Key_End);
         if (anew) program.key(Qt::Key_Escape);
         program.type(typed);
+        for (int i = 0; i < back; ++i)
+            program.key(Qt::Key_Left);
         for (int i = 0; i < deleted; ++i)
             program.key(Qt::Key_Backspace);
         EXPECT_TRUE(program.shell().frame().findChild<QWidget *>("values"));
