@@ -5,6 +5,7 @@
 #include "runtime/documents/replacingfile.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/transfer/transfer.h"
+#include "runtime/windows/unseen.h"
 
 namespace design {
 namespace {
@@ -28,6 +29,7 @@ Failure makeFile(const std::string &path) {
 }
 
 Failure makeSolution(const std::string &path) {
+    closeUnseen(path);
     if (Failure failure = makeFile(path)) return failure;
     const Answer<Document *> document = openDocument(path);
     if (!document) return document.failure();

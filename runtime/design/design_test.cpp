@@ -114,6 +114,43 @@ TEST(Design, AFileOfAnotherKindBecomesASolution) {
     EXPECT_EQ(fieldName(window.document(), {{}, fieldsInOrder(window.document())[1]}), toText(u"Città"));
 }
 
+// Though another window shows of it what it showed before.
+TEST(Design, ANewSolutionTakesThePlaceOfAClosedOne) {
+    const QTemporaryDir folder;
+    const std::string source = folder.filePath("clienti.csv").toStdString();
+    std::ofstream(source) << "Nome;Città\nRossi;Roma\n";
+    for (const Command make : {Do::NewSolution, Do::NewSolutionFromFile}) {
+        Designer designer(R"(
+field Nome text
+relationship Clienti
+  file Clienti.TB3
+  match Nome = Nome
+layout Scheda
+  body 100
+    field Clienti::Nome 10 10 200 18
+file Clienti.TB3
+field Nome text
+file Prova.TB3
+record
+  Nome: Rossi
+)");
+        const Answer<Document *> clients =
+            relatedDocument(designer.document(), relationships(designer.document())[0].key);
+        ASSERT_TRUE(clients);
+        const std::string path = (*clients)->path();
+        showDocument(**clients);
+        designer.key(Qt::Key_W, Qt::ControlModifier);
+        designer.shell().frame().idleNow();
+        ASSERT_TRUE(documentAt(path));
+        documents::Answers answers;
+        answers.files = {path};
+        if (make == Do::NewSolutionFromFile) answers.files.insert(answers.files.begin(), source);
+        designer.choose(make.menu, make.item);
+        EXPECT_TRUE(answers.reports.empty());
+        EXPECT_EQ(designer.document().path(), path);
+    }
+}
+
 TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
     Designer designer(
         "field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\nrecord\n  Nome: Rossi\n");

@@ -96,7 +96,11 @@ TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
 }
 
 TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
-    for (const std::string password : {"", "password capo full access\n"}) {
+    const struct {
+        std::string password;
+        bool byScript; // it had no window then
+    } cases[] = {{"", false}, {"", true}, {"password capo full access\n", false}};
+    for (const auto &[password, byScript] : cases) {
         std::string source = Rentals;
         source.insert(source.find("field Cliente"), password);
         const auto type = [] {
@@ -121,19 +125,28 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
         };
         program.settle();
         const QImage before = look();
-        showDocument(**rentals);
-        program.key(Qt::Key_W, Qt::ControlModifier);
+        if (byScript) {
+            closeDocument(**rentals);
+        } else {
+            showDocument(**rentals);
+            program.key(Qt::Key_W, Qt::ControlModifier);
+        }
         ASSERT_EQ(&program.window(), &people);
         fetch();
         EXPECT_EQ(documentAt(path) != nullptr, password.empty()) << "nobody is asked for a password";
         EXPECT_EQ(look() == before, password.empty());
 
         // Until somebody works in it again, it gives way as a closed one does.
-        for (const Command replace : {Do::Recover, Do::SaveCopy}) {
+        constexpr int All = 10, Export = 1;
+        const std::vector<std::function<void()>> exports = {[] { dialogs::click(All); },
+                                                            [] { dialogs::click(Export); }};
+        for (const Command replace : {Do::Recover, Do::ExportRecords, Do::SaveCopy}) {
             CommandCall call = frontCall();
             call.ask = false;
             call.file = path;
+            if (replace == Do::ExportRecords) user.emplace(exports);
             EXPECT_EQ(perform(replace, call).code, 0);
+            user.reset();
             fetch();
         }
         if (!password.empty()) continue;

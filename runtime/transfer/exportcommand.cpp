@@ -3,6 +3,7 @@
 #include "runtime/exchange/filetypes.h"
 #include "runtime/transfer/exporting.h"
 #include "runtime/transfer/transfer.h"
+#include "runtime/windows/unseen.h"
 
 #include <QFileInfo>
 #include <algorithm>
@@ -45,6 +46,7 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
 
 // That it cannot be written is told before all the questions about its contents.
 Failure tryFile(const std::string &path) {
+    closeUnseen(path);
     return ReplacingFile(path).begin();
 }
 

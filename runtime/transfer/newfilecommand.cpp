@@ -1,7 +1,9 @@
 // A solution made of a file of another kind: its columns become fields, its rows records.
 #include "runtime/dialogs/names.h"
+#include "runtime/documents/replacingfile.h"
 #include "runtime/exchange/newsolution.h"
 #include "runtime/transfer/importing.h"
+#include "runtime/windows/unseen.h"
 
 #include <filesystem>
 
@@ -31,6 +33,7 @@ Failure newSolutionFromFile(CommandCall &) {
     if (!named) return named.failure();
     const bool namesFirst = *named && questions().choose(NamesQuestion) == 1;
 
+    if (!isSameFile(path, source.options.path)) closeUnseen(path); // else it is read
     exchange::Filled filled;
     {
         const auto progress = questions().progress(ProgressText, exchange::ProgressSteps, true);

@@ -23,7 +23,7 @@ namespace windows {
 namespace {
 
 Frame *theFrame = nullptr;
-std::set<std::string> closedFiles; // that had a window, by their paths
+std::set<std::string> closedFiles; // by their paths
 
 const QString Program = "Vorina-Soluzione";
 
@@ -94,10 +94,10 @@ struct Frame::State : Observer {
         bool filled = area->viewMode() == QMdiArea::TabbedView;
         if (View *view = this->view(document)) {
             view->rememberPlace();
-            closedFiles.insert(document.path());
             filled |= view->subWindow()->isMaximized();
             if (view == front()) frame.holdWindows(false); // else none of the others can take its place
         }
+        closedFiles.insert(document.path());
         forget(document.id());
         for (const auto &[id, view] : views)
             view->fileClosed();
