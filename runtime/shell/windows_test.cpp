@@ -154,16 +154,23 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
         constexpr int Look = 1100; // files are looked after every second
         QTest::qWait(Look);
         fetch();
-        const QString copy = QString::fromStdString(path) + ".copia";
-        ASSERT_TRUE(QFile::copy(QString::fromStdString(path), copy));
-        ASSERT_EQ(std::rename(copy.toStdString().c_str(), path.c_str()), 0);
-        ASSERT_TRUE(documentAt(path));
-        const int replaced = documentAt(path)->id();
         QTimer unasked; // a question must not stop the test
         QObject::connect(&unasked, &QTimer::timeout, [] {
             if (dialogs::front()) QTest::keyClick(dialogs::front(), Qt::Key_Escape);
         });
         unasked.start(3000);
+        if (byScript) {
+            ASSERT_EQ(std::remove(path.c_str()), 0);
+            QTest::qWait(Look);
+            fetch();
+            EXPECT_FALSE(documentAt(path)) << "another program has taken it away";
+            continue;
+        }
+        const QString copy = QString::fromStdString(path) + ".copia";
+        ASSERT_TRUE(QFile::copy(QString::fromStdString(path), copy));
+        ASSERT_EQ(std::rename(copy.toStdString().c_str(), path.c_str()), 0);
+        ASSERT_TRUE(documentAt(path));
+        const int replaced = documentAt(path)->id();
         QTest::qWait(Look);
         fetch();
         ASSERT_TRUE(documentAt(path));

@@ -351,7 +351,8 @@ DocumentWindow *windowOf(const Document &document) {
 }
 
 bool closeUnseen(const std::string &path, bool anyway) {
-    Document *open = openDocumentOf(path);
+    Document *open = documentAt(path); // it may be gone from there
+    if (!open) open = openDocumentOf(path);
     if (!open || windowOf(*open) || !closedFiles.contains(open->path())) return false;
     if (ActiveEdit::isActive() && ActiveEdit::record()->document() == open) return false;
     closeDocument(*open, anyway);

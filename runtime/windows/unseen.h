@@ -1,4 +1,5 @@
-// Files that people have closed, and that are open again only for what other windows show of them.
+// Files that a person or a script has closed, and that are open again only for what other windows show of
+// them.
 #pragma once
 
 #include <string>
