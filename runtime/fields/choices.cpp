@@ -71,7 +71,9 @@ void choose(int index) {
     if (choice.kind == Choice::Other) {
         const FieldHost *host = e.host;
         const std::optional<Text> other = questions().ask(OtherDialog, e.text->QTEGetText());
-        if (other && e.text && e.host == host) apply(*other, true, true);
+        if (!other || !e.text || e.host != host) return;
+        const std::optional<FieldValue> number = e.signedNumber(*other);
+        apply(number ? asTyped(*number).text : *other, true, true);
     } else {
         apply(choice.value, !several, !isHeld(e.text->QTEGetText(), choice.value));
     }

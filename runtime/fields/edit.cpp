@@ -311,13 +311,20 @@ FieldValue Edit::value() {
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     // What has been there keeps its meaning, and what a list offers stays as the list has it.
-    const bool isTyped = typed.text != before && !std::ranges::count(choices, typed.text, &Choice::value);
-    if (value.type == NumberType && isTyped && !host->findMode())
-        if (const auto number = exchange::signedNumber(value.text.text, shown)) return inFile(*number, *home);
+    const bool isTyped =
+        kind == Typed && typed.text != before && !std::ranges::count(choices, typed.text, &Choice::value);
+    if (isTyped)
+        if (const auto number = signedNumber(typed.text)) return *number;
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
             value.type, shown, home->formats(), value.text.text);
     return value;
+}
+
+std::optional<FieldValue> Edit::signedNumber(const Text &typed) {
+    if (definition.dataType != NumberType || host->findMode()) return {};
+    const auto number = exchange::signedNumber(typed, host->cursor().document()->formatsInUse());
+    return number ? std::optional(inFile(*number, *home)) : std::nullopt;
 }
 
 void Edit::stored() {

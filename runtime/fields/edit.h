@@ -74,6 +74,7 @@ struct Edit : LiveField {
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
     FieldValue value() override;
+    std::optional<FieldValue> signedNumber(const Text &typed); // as people write amounts below zero
     void stored() override;
 };
 Edit &edit();

@@ -2,6 +2,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QPlainTextEdit>
 #include <QToolButton>
 
 using namespace shell;
@@ -198,9 +199,10 @@ field Orale number
 layout Scheda
   body 200
     field Scritto 10 10 200 18 popup Voti
-    field Orale 10 60 200 40 radios Voti
+    field Orale 10 60 200 40 radios Voti offers other
 record
   Scritto: 6
+  Orale: (7)
 )");
     program.click("Scritto");
     program.key(Qt::Key_Down);
@@ -208,8 +210,15 @@ record
     program.key(Qt::Key_Return);
     EXPECT_EQ(program.value("Scritto"), "7-");
     program.click("Orale");
-    program.type("7");
     EXPECT_EQ(program.value("Orale"), "7-");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(program.value("Orale"), "(7)");
+    User user({[] {
+        qobject_cast<QPlainTextEdit *>(dialogs::item(3))->setPlainText("(8)");
+        dialogs::click(1);
+    }});
+    program.type("a ");
+    EXPECT_EQ(program.value("Orale"), "-8") << "typed into the dialog";
 }
 
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
