@@ -157,6 +157,7 @@ void placeList(); // the field has moved
 void closeList();
 bool isListOpen();
 bool listKey(const KeyPress &key); // true: the list has used it
-void followTyping();
+void followTyping();               // after each change of the text
+void followCaret();                // the list closes once it has left what was typed to find a row
 
 } // namespace fields

@@ -189,11 +189,18 @@ void closeList() {
 
 void followTyping() {
     if (!dropDown) return;
-    dropDown->isUsed = true;
+    dropDown->isUsed = edit().modified;     // else all was taken back
     const auto [start, end] = typedRange(); // more than that may have been deleted
     dropDown->before = start;
     dropDown->behind = int(edit().text->QTEGetText().size()) - end;
     selectTyped();
+}
+
+void followCaret() {
+    if (!dropDown) return;
+    const auto [from, to] = edit().text->QTEGetSelRange();
+    const int end = int(edit().text->QTEGetText().size()) - dropDown->behind;
+    if (from < dropDown->before || to > end) closeList();
 }
 
 bool listKey(const KeyPress &key) {
@@ -235,8 +242,8 @@ bool listKey(const KeyPress &key) {
     case Qt::Key_Right:
     case Qt::Key_Home:
     case Qt::Key_End:
-        if (dropDown->isUsed && dropDown->before + dropDown->behind == 0) return false; // it is corrected
-        break;                                                                          // the text is meant
+        if (dropDown->isUsed) return false; // what was typed is corrected
+        break;                              // the text is meant
     default:
         return false;
     }

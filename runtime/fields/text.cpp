@@ -280,6 +280,7 @@ void ActiveEdit::undo() {
     const bool again = !e.undo.done;
     changed();
     if (e.kind == Edit::Typed) e.modified = !isAsStored();
+    followTyping();
     e.undo.done = again;
 }
 
@@ -330,6 +331,7 @@ void changeSelection(Undo kind, const std::function<void()> &change) {
     if (e.kind != Edit::Typed) e.text->QTESetSelect(0, EndOfText);
     changeText(change);
     changed();
+    followTyping();
 }
 
 StyledText asTyped(FieldValue value) {
@@ -415,6 +417,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     if (character >= 0x1C && character <= 0x1F) {
         changeText([&] { e.text->QTEKey(character, modifiers); });
         tellTyping(Typing::Moved);
+        followCaret();
         return true;
     }
     if (!e.writable) {

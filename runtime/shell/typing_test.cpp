@@ -416,10 +416,15 @@ record
         const char *typed;
         int back, deleted; // from there
         const char *then, *after;
-    } cases[] = {{"", false, "LA-04", 0, 1, "3", "LA-03"}, {"", false, "LA-04", 0, 5, "", ""},
-                 {"LA-04", false, "", 0, 1, "", ""},       {"LA-04", true, "", 0, 5, "la-02", "LA-02"},
-                 {"LA-04", true, "", 0, 1, "3", "LA-03"},  {"Altro", false, "Altri", 0, 1, "a", "Altra"},
-                 {"", false, "la-13", 1, 1, "0", "LA-03"}, {"Altro", false, "lb-02", 3, 1, "a", "LA-02"}};
+    } cases[] = {{"", false, "LA-04", 0, 1, "3", "LA-03"},
+                 {"", false, "LA-04", 0, 5, "", ""},
+                 {"LA-04", false, "", 0, 1, "", ""},
+                 {"LA-04", true, "", 0, 5, "la-02", "LA-02"},
+                 {"LA-04", true, "", 0, 1, "3", "LA-03"},
+                 {"Altro", false, "Altri", 0, 1, "a", "Altra"},
+                 {"", false, "la-13", 1, 1, "0", "LA-03"},
+                 {"Altro", false, "lb-02", 3, 1, "a", "LA-02"},
+                 {"Con ", true, "la-13", 1, 1, "0", "Con LA-03"}};
     for (const auto &[before, anew, typed, back, deleted, then, after] : cases) {
         SCOPED_TRACE(std::string(before) + ' ' + typed + ' ' + then);
         RecordCursor record = program.window().cursor();
@@ -473,6 +478,20 @@ record
         EXPECT_EQ(program.inField(), "Nota");
         program.key(Qt::Key_Enter);
     }
+    // The row was found by what has been taken back, or replaced.
+    program.click("Luogo");
+    program.type("Mil");
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    program.type("\n");
+    EXPECT_EQ(program.value("Luogo"), "Rom");
+    program.type("Bari");
+    for (const Qt::Key command : {Qt::Key_A, Qt::Key_C})
+        program.key(command, Qt::ControlModifier);
+    program.type("\tMil");
+    for (const Qt::Key command : {Qt::Key_A, Qt::Key_V})
+        program.key(command, Qt::ControlModifier);
+    program.type("\n");
+    EXPECT_EQ(program.value("Luogo"), "Bari");
 }
 
 TEST(Typing, AClickThatEntersNothingLeavesTheFieldInUse) {
