@@ -285,6 +285,30 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
         closeDocument(*openDocuments().back());
 }
 
+// A solution that was copied still knows where its files were before.
+TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path root = folder.path().toStdString(), own = root / "copia/Righe.TB3";
+    fs::create_directory(root / "prima");
+    relate(**createDocument(root / "prima/Fatture.TB3"), **createDocument(root / "prima/Righe.TB3"), "Righe");
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+    fs::copy(root / "prima", root / "copia");
+    Document *invoices = *openDocument(root / "copia/Fatture.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), own);
+    closeDocument(*documentAt(own));
+    fs::rename(own, root / "Righe.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), "");
+    openDocument(root / "prima/Righe.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Righe", false), "");
+    Answers answers;
+    answers.files = {root / "Righe.TB3"};
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "where the person has shown it";
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+}
+
 // The files of a solution are easily taken for each other.
 TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
     namespace fs = std::filesystem;

@@ -11,6 +11,9 @@ namespace documents {
 // As relatedDocument(), of any reference of the document: one that is not found is asked for once, and the
 // document remembers where it was shown.
 Answer<Document *> referencedDocument(Document &document, const Bytes &reference, bool open = true);
+// Where such a file is now. Once it is gone from there, one of its name elsewhere belongs to another copy of
+// the solution, and is not taken for it.
+Answer<std::string> placeOfSolution(Document &document, const Bytes &reference);
 // Whether it was looked for in vain; not those that nobody has needed yet.
 bool isMissing(Document &document, const Bytes &reference);
 // Closes a file that was opened to read from it, with those that it has led to: not `before`, the files that

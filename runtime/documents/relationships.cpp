@@ -51,6 +51,7 @@ public:
     std::map<Bytes, int> open;         // by file reference, their ids
     std::map<Bytes, Missing> missing;  // a person is asked for each once
     std::map<Text, std::string> shown; // where they have shown files of this name; several references may ask
+    std::map<Bytes, std::string> places; // by file reference, where they were found last
 
     void opened(Document &other) override {
         std::erase_if(missing,
@@ -60,7 +61,9 @@ public:
         for (const Change &change : changes) {
             if (change.document != m_document.id()) continue;
             if (change.kind == Change::Items || change.kind == Change::TakenBack) open.clear();
-            if (change.kind == Change::Items) missing.clear();
+            if (change.kind != Change::Items) continue;
+            missing.clear();
+            places.clear();
         }
     }
 
@@ -115,6 +118,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
         document.state<Related>().shown[name] = (*file)->path();
+        document.state<Related>().places.erase(reference);
         if (!document.readOnly() && !isOnHost(document)) { // the others find it as before
             Action action;
             if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
@@ -134,7 +138,7 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference) {
     const Text name = fileReferenceName(document, reference);
     if (depth >= MostNested) return Failure(Fail::TooManyRelated, {}, name);
     const Deeper deeper;
-    const Answer<std::string> path = resolveFileReference(document, reference);
+    const Answer<std::string> path = placeOfSolution(document, reference);
     if (path.failed()) return path.failure();
     Failure failure{100, {}, name};
     if (path) {
@@ -157,7 +161,7 @@ Text titleOfReference(Document &document, const Bytes &reference) {
 }
 
 Missing whyMissing(Document &document, const Bytes &reference) {
-    const std::string path = resolveFileReference(document, reference).valueOr({});
+    const std::string path = placeOfSolution(document, reference).valueOr({});
     const bool isBusy = !path.empty() && engine::check(path) == engine::kOpenElsewhere;
     return {titleOfReference(document, reference), isBusy ? path : std::string(), !isScriptHearing()};
 }
@@ -169,6 +173,15 @@ struct {
 } wanted;
 
 } // namespace
+
+Answer<std::string> placeOfSolution(Document &document, const Bytes &reference) {
+    const Answer<std::string> found = resolveFileReference(document, reference);
+    if (!found) return found;
+    std::string &known = document.state<Related>().places[reference];
+    if (!known.empty() && known != *found && !QFileInfo::exists(QString::fromStdString(known))) return {};
+    known = *found;
+    return found;
+}
 
 Answer<Relationship> relationship(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, Store, key);
@@ -241,7 +254,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     Answer<Document *> file;
     if (open) {
         file = openReferenced(document, reference);
-    } else if (const Answer<std::string> path = resolveFileReference(document, reference)) {
+    } else if (const Answer<std::string> path = placeOfSolution(document, reference)) {
         if (Document *found = documentAt(*path)) file = found;
     }
     if (documentById(id) != &document) return {}; // closed while a dialog was open

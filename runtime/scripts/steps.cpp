@@ -137,7 +137,7 @@ void forgetSteps() {
 }
 
 Answer<std::string> fileToOpen(const StepCall &call) {
-    const Answer<std::string> path = resolveFileReference(call.document, call.step.file);
+    const Answer<std::string> path = placeOfSolution(call.document, call.step.file);
     if (path || path.failed()) return path;
     const Answer<Document *> shown = referencedDocument(call.document, call.step.file);
     return shown ? Answer<std::string>((*shown)->path()) : shown.failure();
