@@ -259,9 +259,11 @@ void enterRefused() {
     if (refused.field.empty() || !e.host) return;
     FieldHost &host = *e.host;
     const RecordCursor record = refused.relationship.empty() ? e.records[0].cursor : e.record();
-    for (int i = 0, before = e.entries; i < int(host.layout().objects.size()) && e.entries == before; ++i)
+    const int before = e.entries;
+    for (int i = 0; i < int(host.layout().objects.size()) && e.entries == before; ++i)
         if (shows(host, host.layout().objects[size_t(i)], record, refused.field))
             ActiveEdit::enterFor(host, {i, 1, 1}, record);
+    if (e.entries != before && e.hasList()) e.pending = true; // the question has closed it
 }
 
 } // namespace

@@ -70,6 +70,7 @@ struct Edit : LiveField {
     double zoom() const { return host->drawing().zoom; }
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
     bool isText() const { return definition.dataType == TextType; }
+    bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;

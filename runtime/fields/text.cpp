@@ -168,7 +168,7 @@ void startEditing(const MousePress *press) {
         if (!e.text) return; // while the mouse was followed
         selectOnEntry(press);
         tellTyping(Typing::Moved);
-        e.pending = e.object().displayStyle == PopupList && e.writable;
+        e.pending = e.hasList();
     } else {
         loadChoices();
         e.pending = e.kind == Edit::Menu && !press && e.writable;
@@ -405,10 +405,9 @@ bool ActiveEdit::key(const KeyPress &key) {
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
     if (listKey(key)) return true;
-    const bool popup = e.object().displayStyle == PopupList && e.writable;
     if (key.key == Qt::Key_Escape) {
-        if (popup) openList(false);
-        return popup;
+        if (e.hasList()) openList(false);
+        return e.hasList();
     }
     const std::optional<TextKey> typed = textKey(key);
     if (!typed) return false;

@@ -202,6 +202,25 @@ TEST(Refusals, WhoCorrectsAValueComesToItWhereverItStands) {
     }
 }
 
+// Else Return would end a line in the text, unseen.
+TEST(Refusals, TheListBelowARefusedValueOpensAgain) {
+    Program program("field Codice text\n  required\nvalue list Codici\n  LA-03\n  LA-04\nlayout Scheda\n"
+                    "  body 300\n    field Codice 10 10 200 18 popup Codici\nrecord\n  Codice: LA-04\n");
+    program.click("Codice");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_Delete);
+    for (int i = 0; i < 2; ++i) {
+        User user(answers({Corrects}));
+        EXPECT_FALSE(ActiveEdit::leave());
+    }
+    program.settle();
+    program.shell().frame().idleNow();
+    program.type("LA-03");
+    program.key(Qt::Key_Return);
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Codice"), "LA-03");
+}
+
 TEST(Refusals, EachRequiredFieldIsAskedAboutForItself) {
     Program program("field Nome text\nfield Codice text\n  required\nfield Targa text\n  required\nrecord\n  "
                     "Codice: a\n  Targa: b\n");
