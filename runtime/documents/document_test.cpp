@@ -22,6 +22,11 @@ FieldValue text(const Text &text, Document &home) {
     return {TextType, {text, {}, {}}, 0xFF0F, &home};
 }
 
+void closeAll() {
+    while (!openDocuments().empty())
+        closeDocument(*openDocuments().back());
+}
+
 // As whoever makes one: the file's list names it, and it is counted.
 void noteRecord(Action &action, Document &document, const Bytes &record) {
     FileSlot slot = document.write();
@@ -241,8 +246,7 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     relate(*invoices, *articles, "Articolo");
     relate(*invoices, *places, "Luogo");
     EXPECT_EQ(relatedPath(*invoices, "cliente"), clients->path());
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
     fs::create_directories(root / "altrove/lontano");
     fs::rename(root / "a", root / "altrove/lontano/b");
 
@@ -253,8 +257,7 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     EXPECT_EQ(relatedPath(*invoices, "Cliente", false), moved / "Clienti.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Articolo"), moved / "Archivio/Articoli.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Luogo"), root / "Località.TB3"); // stayed in its place
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
 
     // One that is gone is asked for, once; what the user shows is remembered.
     fs::rename(moved / "Clienti.TB3", root / "Clienti 99.TB3");
@@ -277,12 +280,10 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     }
     EXPECT_EQ(relatedPath(*invoices, "Articolo"), "");
     EXPECT_EQ(answers.files.size(), 1u);
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
     invoices = *openDocument(moved / "Fatture.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Cliente"), root / "Clienti 99.TB3");
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
 }
 
 // A solution that was copied still knows where its files were before.
@@ -292,8 +293,7 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     const fs::path root = folder.path().toStdString(), own = root / "copia/Righe.TB3";
     fs::create_directory(root / "prima");
     relate(**createDocument(root / "prima/Fatture.TB3"), **createDocument(root / "prima/Righe.TB3"), "Righe");
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
     fs::copy(root / "prima", root / "copia");
     Document *invoices = *openDocument(root / "copia/Fatture.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Righe"), own);
@@ -305,8 +305,7 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     Answers answers;
     answers.files = {root / "Righe.TB3"};
     EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "where the person has shown it";
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
 }
 
 // The files of a solution are easily taken for each other.
@@ -333,8 +332,7 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
         relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
         relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
         createDocument(root / "Vecchie.TB3");
-        while (!openDocuments().empty())
-            closeDocument(*openDocuments().back());
+        closeAll();
         fs::remove(root / "Righe.TB3");
         Answers answers;
         answers.choices = each.answers;
@@ -343,8 +341,7 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
         invoices = *openDocument(path);
         EXPECT_EQ(relatedPath(*invoices, "Righe"), each.used.empty() ? "" : root / each.used);
         EXPECT_EQ(answers.asked.size(), each.questions) << each.used;
-        while (!openDocuments().empty())
-            closeDocument(*openDocuments().back());
+        closeAll();
     }
 }
 
@@ -357,8 +354,7 @@ TEST(Relationships, OneFileServesTwoOnlyWhenThePersonMeansIt) {
     Document *invoices = *createDocument(root / "Fatture.TB3");
     relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
     relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
     fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
     fs::rename(root / "Clienti.TB3", root / "altrove/Clienti.TB3");
     for (const bool readOnly : {true, false}) {
@@ -369,8 +365,7 @@ TEST(Relationships, OneFileServesTwoOnlyWhenThePersonMeansIt) {
         EXPECT_EQ(relatedPath(*invoices, "Righe"), lines);
         EXPECT_EQ(relatedPath(*invoices, "Clienti"), clients);
         EXPECT_EQ(answers.asked.size(), 2u) << readOnly;
-        while (!openDocuments().empty())
-            closeDocument(*openDocuments().back());
+        closeAll();
     }
 }
 
@@ -383,8 +378,7 @@ TEST(Relationships, ARenamedFileServesAllThatLookForIt) {
     Document *invoices = *createDocument(root / "Fatture.TB3");
     relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
     relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
     fs::remove(root / "altrove/Righe.TB3");
     fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
     Answers answers;
@@ -394,8 +388,7 @@ TEST(Relationships, ARenamedFileServesAllThatLookForIt) {
         EXPECT_EQ(relatedPath(*invoices, name), root / "Nuove.TB3");
     EXPECT_TRUE(answers.files.empty());
     EXPECT_TRUE(answers.asked.empty());
-    while (!openDocuments().empty())
-        closeDocument(*openDocuments().back());
+    closeAll();
 }
 
 struct Rights : testing::Test {

@@ -65,7 +65,7 @@ void showLeftRecords() {
     DocumentWindow *front = frontWindow();
     if (state() == State::Idle)
         std::erase_if(emptied, [front](int file) { return !front || front->document().id() != file; });
-    if (!isSeen(frontWindow())) return;
+    if (!isSeen(front)) return;
     startSoon(Frame::current(), [isSeen] {
         DocumentWindow *window = frontWindow();
         if (!isSeen(window) || !ActiveEdit::leave()) return;
