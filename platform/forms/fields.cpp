@@ -114,11 +114,28 @@ void PlacesEdit::startOver() {
     home(false);
 }
 
+// A click or a key may have put the caret behind free places, where not all digits have room.
+void PlacesEdit::closeUp() {
+    if (inputMask().isEmpty()) return;
+    if (hasSelectedText()) del();
+    const QString shown = displayText();
+    const bool filled = std::any_of(shown.begin(), shown.end(), [](QChar c) { return c.isDigit(); });
+    int at = filled ? cursorPosition() : 0;
+    while (at > 0 && (shown[at - 1] == ' ' || shown[at - 1] == '_'))
+        --at;
+    setCursorPosition(at);
+}
+
 void PlacesEdit::keyPressEvent(QKeyEvent *event) {
     if (isModifier(*event)) return QLineEdit::keyPressEvent(event);
     const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
-    if (!first) return typeKey(event);
-    if (event->matches(QKeySequence::Paste)) {
+    const bool pastes = event->matches(QKeySequence::Paste), command = isCommand(*event);
+    const bool digit = !command && !event->text().isEmpty() && event->text().at(0).isDigit();
+    if (!first) {
+        if (digit || pastes) closeUp();
+        return typeKey(event);
+    }
+    if (pastes) {
         startOver();
         for (const QChar c : QApplication::clipboard()->text().trimmed()) {
             QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
@@ -126,9 +143,7 @@ void PlacesEdit::keyPressEvent(QKeyEvent *event) {
         }
         return;
     }
-    const bool command = isCommand(*event);
     const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
-    const bool digit = !event->text().isEmpty() && event->text().at(0).isDigit();
     if (!command && (erases || digit)) startOver();
     if (command || !erases) typeKey(event);
 }

@@ -180,7 +180,8 @@ protected:
 };
 
 // An edit with fixed places: entering it, by key or by click, puts the caret before the first one. A digit
-// typed then, or a text pasted, replaces all that the field held; Delete and Backspace empty it.
+// typed then, or a text pasted, replaces all that the field held; Delete and Backspace empty it. Later ones
+// follow the digits before the caret: no free places stay between, and an empty field fills from its start.
 class PlacesEdit : public QLineEdit {
     Q_OBJECT
 public:
@@ -194,6 +195,7 @@ protected:
     virtual void typeKey(QKeyEvent *event) { QLineEdit::keyPressEvent(event); }
 
 private:
+    void closeUp();
     bool entered_ = false; // and no key pressed since
 };
 

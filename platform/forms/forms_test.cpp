@@ -352,6 +352,40 @@ TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
     EXPECT_EQ(year.value(), 82);
 }
 
+// A click may put the caret anywhere, also where free places stand before it.
+TEST(Fields, TakeAllDigitsWhereverTheyWereClicked) {
+    QWidget window;
+    MaskedEdit year(4, 0, false, &window);
+    DateEdit date(&window);
+    window.show();
+    window.activateWindow();
+    letEventsThrough();
+    const struct {
+        PlacesEdit *field;
+        QString before;
+        int caret;
+        QString typed, after;
+    } cases[] = {{&year, "", 2, "1923", "1923"},
+                 {&year, "", 4, "1923", "1923"},
+                 {&year, "19", 4, "23", "1923"},
+                 {&year, "1923", 2, "45", "1945"},
+                 {&date, "--", 6, "31121999", "31-12-1999"},
+                 {&date, "31-12-", 10, "1999", "31-12-1999"},
+                 {&date, "31-12-1999", 4, "1", "31-11-1999"}};
+    for (const auto &[field, before, caret, typed, after] : cases)
+        for (const bool pasted : {false, true}) {
+            field->setFocus(Qt::TabFocusReason);
+            field->setText(before);
+            field->setCursorPosition(caret);
+            QApplication::clipboard()->setText(typed);
+            if (pasted)
+                QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
+            else
+                QTest::keyClicks(field, typed);
+            EXPECT_EQ(field->text(), after) << caret << typed.toStdString() << pasted;
+        }
+}
+
 // What stood there before must not mix with what is typed, however it is written.
 TEST(Fields, ReplaceTheirValueByWhatIsTyped) {
     QWidget window;
