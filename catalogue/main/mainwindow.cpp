@@ -463,6 +463,7 @@ void frmMain::DBRefresh() {
         list_->dbCurr()->setRecordSource(session().listSource(session().iRacCorrente));
         list_->dbCurr()->refresh();
         form_->context().data->setRecordset(list());
+        list_->grd()->setFocus(); // what is typed next would go into another record
         mostraOrdine();
         AggiornaStatoElenco();
     });

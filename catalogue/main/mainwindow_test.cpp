@@ -524,6 +524,8 @@ TEST_F(Program, WhatIsTypedUnderAFilterStaysWhateverOthersChange) {
     sql("DROP TRIGGER full");
     EXPECT_TRUE(window->Salva());
     EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo = 'Appena fatto'"), "1");
+    menu("mnuEliminaFiltro");
+    EXPECT_TRUE(window->grid()->hasFocus()) << "what is typed next would go into another record";
 }
 
 TEST_F(Program, VoicesThatOthersAddAreShownAndKept) {
