@@ -396,7 +396,7 @@ public:
 protected:
     virtual bool cancelled() { return true; }
     void reject() override;
-    // Enter presses the focused button, else the one made default; no other.
+    // Enter presses the focused button, else the one made default; no other, and no check box or option.
     void showEvent(QShowEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
 

@@ -555,14 +555,21 @@ TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
         bool stay = true;
         bool cancelled() override { return !std::exchange(stay, false); }
     } dialog("frmProva", "Prova");
-    QPushButton other("Altro", &dialog);
+    QPushButton other("Altro", &dialog), usual("Conferma", &dialog);
     QLineEdit text(&dialog);
-    int pressed = 0;
+    QCheckBox box(&dialog);
+    int pressed = 0, confirmed = 0;
     QObject::connect(&other, &QPushButton::clicked, [&] { ++pressed; });
+    QObject::connect(&usual, &QPushButton::clicked, [&] { ++confirmed; });
     dialog.show();
     text.setFocus();
     QTest::keyClick(&text, Qt::Key_Return);
     EXPECT_EQ(pressed, 0);
+    usual.setDefault(true);
+    box.setFocus();
+    QTest::keyClick(&box, Qt::Key_Return);
+    EXPECT_EQ(confirmed, 1);
+    EXPECT_FALSE(box.isChecked());
     QTest::keyClick(&dialog, Qt::Key_Escape);
     EXPECT_TRUE(dialog.isVisible());
     QTest::keyClick(&dialog, Qt::Key_Escape);

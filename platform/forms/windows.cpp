@@ -153,8 +153,8 @@ void Dialog::showEvent(QShowEvent *event) {
 
 void Dialog::keyPressEvent(QKeyEvent *event) {
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (auto *button = qobject_cast<QAbstractButton *>(focusWidget()); enter && button && button->hasFocus())
-        return button->click();
+    auto *button = qobject_cast<QAbstractButton *>(focusWidget());
+    if (enter && button && button->hasFocus() && !button->isCheckable()) return button->click();
     QDialog::keyPressEvent(event);
 }
 
