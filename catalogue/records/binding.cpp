@@ -113,7 +113,7 @@ void ApriTabella(const FormContext &form, int field) {
         editor.CaricaTAB(form.collection, field);
         editor.ValoreCorrente(combo->value().toLongLong());
         editor.showModal();
-        const qlonglong chosen = editor.IDCorrente();
+        const qlonglong chosen = editor.IDScelto();
         RicaricaCombo(form, field);
         // The field's own voice may have been deleted there.
         if (chosen != 0 || combo->currentIndex() < 0) combo->setValue(chosen);

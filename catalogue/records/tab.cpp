@@ -59,7 +59,9 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
     connect(txtAdd, &QLineEdit::textChanged, this,
             [this](const QString &text) { cmdAdd->setEnabled(!text.trimmed().isEmpty()); });
     connect(grd, &forms::Grid::beforeUpdate, this, &frmTab::controlla);
+    connect(grd->selectionModel(), &QItemSelectionModel::currentRowChanged, this, [this] { scelta_ = true; });
     connect(grd, &forms::Grid::clicked, this, [this](const QModelIndex &cell) {
+        scelta_ = true;
         if (cell.column() == 1 && grd->commitEdit())
             Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
     });
@@ -79,12 +81,21 @@ void frmTab::CaricaTAB(int collection, int field) {
 }
 
 void frmTab::ValoreCorrente(qlonglong id) {
+    propria_ = id;
     mostra(id);
 }
 
 qlonglong frmTab::IDCorrente() const {
     const auto rows = dbTab_.recordset();
     return bRecordCorrente(rows) ? rows->field("ID").toLongLong() : 0;
+}
+
+qlonglong frmTab::IDScelto() const {
+    return scelta_ || propria_ == 0 ? IDCorrente() : 0;
+}
+
+void frmTab::ritoccata() {
+    scelta_ = IDCorrente() == nuova_;
 }
 
 // Without a voice to show none is current, so that closing the window again changes no record.
@@ -124,7 +135,8 @@ void frmTab::aggiungi() {
         iMessaggio("Voce gia' presente in elenco!", 0);
         return;
     }
-    mostra(lAggiungiVoce(list_, owner_, text));
+    nuova_ = lAggiungiVoce(list_, owner_, text);
+    mostra(nuova_);
     txtAdd->clear();
 }
 
@@ -134,6 +146,8 @@ void frmTab::controlla(int, const QString &text, bool *cancel) {
     if (*cancel)
         iMessaggio(
             empty ? "Non e' possibile inserire una descrizione vuota!" : "Voce gia' presente in elenco!", 0);
+    else
+        ritoccata();
 }
 
 // Several fields may share one list, in other collections too: each of them is asked.
@@ -152,7 +166,10 @@ bool frmTab::inUso(qlonglong id) const {
 void frmTab::elimina() {
     const qlonglong id = IDCorrente();
     if (id == 0) return;
-    if (inUso(id)) return void(iMessaggio("Impossibile cancellare una voce utilizzata nelle raccolte!", 0));
+    if (inUso(id)) {
+        ritoccata();
+        return void(iMessaggio("Impossibile cancellare una voce utilizzata nelle raccolte!", 0));
+    }
     dbTab_.recordset()->remove();
     dbTab_.recordset()->moveTo(-1); // the next voice was not chosen
 }
@@ -162,6 +179,7 @@ void frmTab::impostaPredefinito(qlonglong id) {
                                   "WHERE TipoTab = ? AND TipoRac = ?",
                                   {id, list_, owner_});
     mostra(id);
+    ritoccata();
 }
 
 } // namespace catalogue

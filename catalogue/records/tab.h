@@ -8,7 +8,7 @@ class QPushButton;
 
 namespace catalogue {
 
-// CaricaTAB(), ValoreCorrente(), showModal(), IDCorrente().
+// CaricaTAB(), ValoreCorrente(), showModal(), IDScelto().
 class frmTab : public forms::Dialog {
     Q_OBJECT
 public:
@@ -16,10 +16,12 @@ public:
 
     // The list of a lookup field, by its place in the field table.
     void CaricaTAB(int collection, int field);
-    // The voice to start on; with 0, none is chosen until the user does.
+    // The voice to start on, the field's own; with 0, none is current until the user chooses one.
     void ValoreCorrente(qlonglong id);
-    // The voice chosen when the window closed, or 0.
-    qlonglong IDCorrente() const;
+    qlonglong IDCorrente() const; // of the list, or 0
+    // The voice for the field when the window has closed; 0: it keeps its own. One that was only corrected,
+    // made the default or found in use goes into an empty field alone.
+    qlonglong IDScelto() const;
 
 protected:
     bool cancelled() override; // closing: not while a changed text is refused
@@ -33,9 +35,12 @@ private:
     bool bEsisteGia(const QString &text, qlonglong except = 0) const;
     bool inUso(qlonglong id) const;
     void mostra(qlonglong id); // reads the list again
+    void ritoccata();          // the current voice, which is not thereby chosen
 
     QString list_;
     int owner_ = -1;
+    qlonglong propria_ = 0, nuova_ = 0; // the field's own voice, and the one added last
+    bool scelta_ = true;                // the current one, and not only for a change to it
     forms::DataControl dbTab_;
     forms::Grid *grd;
     QLineEdit *txtAdd;

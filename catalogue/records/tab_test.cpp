@@ -123,3 +123,32 @@ TEST_F(Tab, HasOneDefaultAtMost) {
     EXPECT_EQ(voices(), "Jazz,Lirica,Rock");
     EXPECT_EQ(editor.IDCorrente(), 0);
 }
+
+// Whoever mends a list beside an open record does not mean to change the record.
+TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
+    auto *grid = editor.findChild<forms::Grid *>("grd");
+    const auto correct = [&](const QString &voice, const QString &text) {
+        for (int row = 0; row < grid->rowCount(); ++row)
+            if (grid->cell(row, 0) == voice) grid->setCurrentRow(row);
+        grid->edit(grid->currentIndex());
+        grid->findChildren<QLineEdit *>().last()->setText(text);
+        EXPECT_TRUE(grid->commitEdit());
+    };
+    editor.ValoreCorrente(id("Jazz"));
+    EXPECT_EQ(editor.IDScelto(), id("Jazz"));
+    correct("Rock", "Rock duro");
+    EXPECT_EQ(editor.IDScelto(), 0);
+    grid->setCurrentRow(1);
+    EXPECT_EQ(editor.IDScelto(), id("Lirica"));
+    press("cmdPredefinito");
+    EXPECT_EQ(editor.IDScelto(), 0);
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->visualRect(grid->currentIndex()).center());
+    EXPECT_EQ(editor.IDScelto(), id("Lirica"));
+    add("Bleus");
+    correct("Bleus", "Blues");
+    EXPECT_EQ(editor.IDScelto(), id("Blues"));
+
+    editor.ValoreCorrente(0); // an empty field
+    correct("Jazz", "Jazz freddo");
+    EXPECT_EQ(editor.IDScelto(), id("Jazz freddo"));
+}
