@@ -6,6 +6,7 @@
 #include "platform/forms/forms.h"
 
 #include <array>
+#include <functional>
 
 namespace catalogue {
 
@@ -15,6 +16,7 @@ struct FormContext {
     int collection = -1;                // index in the collection and field tables
     QWidget *window = nullptr;          // holds the controls, found by their names
     forms::DataControl *data = nullptr; // shows the current row in them
+    std::function<bool()> Salva;        // commits the pending edit, as the main window's does
 
     forms::Field *field(int index) const; // control of a field of the field table
     QString shownText(int index) const;   // of a text or lookup field

@@ -552,6 +552,27 @@ TEST_F(Program, VoicesThatOthersAddAreShownAndKept) {
     EXPECT_EQ(combo->text(), "Zanni 7002");
 }
 
+TEST_F(Program, TheListBesideAFieldKnowsWhatItJustGaveUp) {
+    auto *author = find<forms::DataCombo>("cboAutore");
+    const qlonglong kept = author->value().toLongLong();
+    sql("INSERT INTO TAB (ID, TipoTab, TipoRac, [Desc]) VALUES (7001, 'AUTORE', 0, 'Zanni')");
+    window->DBRefresh();
+    author->setValue(7001);
+    EXPECT_TRUE(window->Salva());
+    author->setValue(kept);
+    inDialogs({[](QWidget *editor) {
+        auto *voices = editor->findChild<forms::Grid *>("grd");
+        voices->setCurrentRow(voices->rowCount() - 1);
+        EXPECT_EQ(voices->cell(voices->currentRow(), 0), "Zanni");
+        ProgramTest::press(editor, "cmdElimina");
+        ProgramTest::press(editor, "cmdEsci");
+    }});
+    press("cmdApriTabella(3)");
+    EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('|').toStdString();
+    EXPECT_EQ(sql("SELECT count(*) FROM TAB WHERE ID = 7001"), "0");
+    EXPECT_EQ(author->value(), kept);
+}
+
 TEST_F(Program, ASmallWindowShowsTheFieldInUseAndTakesNoKeys) {
     window->resize(660, 350);
     window->SelezionaRaccolta(3);

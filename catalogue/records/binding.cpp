@@ -107,7 +107,8 @@ qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {
 
 void ApriTabella(const FormContext &form, int field) {
     auto *combo = dynamic_cast<forms::DataCombo *>(form.field(field));
-    if (!combo) return;
+    // A voice that the record has just given up is no longer in use.
+    if (!combo || !form.Salva()) return;
     Esegui("modCuore!ApriTabella", [&] {
         frmTab editor(form.window->window());
         editor.CaricaTAB(form.collection, field);

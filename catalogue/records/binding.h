@@ -31,7 +31,8 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft);
 // The number of a voice, added to its list when it is new.
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);
 
-// The list editor for a lookup field; the voice chosen there goes into the field.
+// Saves the pending edit, then shows the list editor for a lookup field; the voice chosen there goes into the
+// field.
 void ApriTabella(const FormContext &form, int field);
 
 void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason); // shows its page first

@@ -90,7 +90,7 @@ const QList<Pages> pagesOf{
 RecordForm::RecordForm(int collection) {
     setObjectName(aRaccolte[collection].form);
     dbCurr_.setObjectName("dbCurr");
-    context_ = {collection, this, &dbCurr_};
+    context_ = {collection, this, &dbCurr_, [] { return mainWindow()->Salva(); }};
     panRecord_ = new QTabWidget;
     panRecord_->setObjectName("panRecord");
     auto *column = new QVBoxLayout(this);

@@ -67,7 +67,7 @@ void frmSub::createPanels() {
         page->setObjectName(QStringLiteral("panRecord(%1)").arg(i + 8));
         page->hide();
         FormContext &form = panels_[size_t(i)];
-        form = {i + 8, page, &dbSubCurr_};
+        form = {i + 8, page, &dbSubCurr_, [this] { return Salva(); }};
         CreaPagina(page, form, panelRows[i]);
         OrdinaTabulazione(form);
         CollegaCampi(form);
