@@ -160,7 +160,11 @@ TEST(Definitions, StoredImportsFollowTheFields) {
     Text datum;
     for (Bytes key; DBNext(entries, key, datum);)
         stored.push_back(datum);
-    EXPECT_EQ(stored, (std::vector<Bytes>{'\1' + a, '\1' + (*keys)[1]}));
+    EXPECT_EQ(stored, (std::vector<Bytes>{Bytes(1, '\0'), '\1' + a, '\1' + (*keys)[1]}))
+        << "each takes the column that it took before";
+    ASSERT_TRUE(changeFields(*made.document, {{(*keys)[1], {}}, {a, {}}}));
+    slot = made.document->read();
+    EXPECT_TRUE(DBKeysBelow(slot, list).empty());
 }
 
 TEST(Definitions, WhatIsNeededStays) {

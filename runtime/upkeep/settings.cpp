@@ -3,6 +3,8 @@
 #include "runtime/exchange/export.h"
 #include "runtime/records/sorting.h"
 
+#include <ranges>
+
 namespace upkeep {
 namespace {
 
@@ -76,19 +78,26 @@ private:
                               : records::writeSortOrder(m_document.write(), place, order);
     }
 
+    // Each row stands for a column: one that loses its field keeps the place of those behind it. Empty ones
+    // at the end are not stored.
     Failure imports() {
         const Bytes place = m_home + at::ImportFields;
-        for (const Bytes &row : DBKeysBelow(m_slot, place)) {
+        const std::vector<Bytes> rows = DBKeysBelow(m_slot, place);
+        bool isEnd = true, isShorter = false;
+        for (const Bytes &row : rows | std::views::reverse) {
             Text entry;
-            if (!DBGet(m_slot, place + row, entry) || entry.size() < 2) continue;
-            KeptField kept{KeptField::Import, {{}, entry.substr(1)}, {}, entry[0] != 0};
+            if (!DBGet(m_slot, place + row, entry)) continue;
             m_changed = false;
-            const bool stays = use(kept);
-            if (!m_changed) continue;
+            if (entry.size() > 1) {
+                KeptField kept{KeptField::Import, {{}, entry.substr(1)}, {}, entry[0] != 0};
+                entry = use(kept) ? char(kept.imports) + kept.field.field : Text(1, '\0');
+            }
+            isEnd = isEnd && entry.size() < 2;
+            isShorter = isEnd && (isShorter || m_changed);
+            if (!m_changed && !isShorter) continue;
             FileSlot slot = m_document.write();
-            const Found done = stays ? DBPut(slot, place + row, char(kept.imports) + kept.field.field)
-                                     : DBDelete(slot, place + row);
-            if (!done) return engineFailure();
+            if (!(isEnd ? DBDelete(slot, place + row) : DBPut(slot, place + row, entry)))
+                return engineFailure();
         }
         return {};
     }
