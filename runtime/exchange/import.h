@@ -17,6 +17,7 @@ struct ImportSettings {
     CharacterSet characterSet = Utf8Set;
     bool byNames =
         false; // of a script's step: fields take the columns of their names, whatever was paired before
+    bool tookNames = false; // a person has left it at that the last time
 
     bool operator==(const ImportSettings &) const = default;
 };
@@ -38,9 +39,10 @@ Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
 // ---- Pairing
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
-// The first one that an import offers, and the one of an import by names.
+// The first one that an import offers, and the one of an import by names. The last order goes by the places
+// of the columns: it gives way where these hold other fields than then.
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns);
+                             const std::vector<Column> &columns, bool fromSolution);
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,

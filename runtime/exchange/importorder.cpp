@@ -5,7 +5,7 @@
 namespace exchange {
 namespace {
 
-enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4 };
+enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4, TookNames = 8 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
     ImportOrder order;
@@ -71,6 +71,16 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
     return order;
 }
 
+// Whether a field would take the column of another one, although its own is there.
+bool mixesNames(const ImportOrder &order, const ImportOrder &names) {
+    for (size_t row = 0; row < std::min(order.size(), names.size()); ++row) {
+        const Bytes &field = order[row].field;
+        if (!order[row].imports || names[row].field.empty() || names[row].field == field) continue;
+        if (std::ranges::count(names, ImportRow{field, true}) > 0) return true;
+    }
+    return false;
+}
+
 // A file that cannot be written has its own lists, which begin empty.
 ImportOrder storedOrder(Document &document) {
     ImportOrder order;
@@ -97,12 +107,13 @@ ImportSettings importSettings(Document &document) {
     settings.automatic = options & EntersValues;
     settings.characterSet = CharacterSet(characterSet);
     settings.byNames = options & PairsNames;
+    settings.tookNames = options & TookNames;
     return in.ok() && characterSet <= Utf8Set ? settings : ImportSettings();
 }
 
 Failure writeImportSettings(Document &document, const ImportSettings &settings) {
     const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0) |
-                        (settings.byNames ? PairsNames : 0);
+                        (settings.byNames ? PairsNames : 0) | (settings.tookNames ? TookNames : 0);
     ByteWriter out;
     out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
     FileSlot slot = document.lists();
@@ -132,11 +143,18 @@ Failure writeImportOrder(Document &document, ImportOrder order) {
 }
 
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns) {
+                             const std::vector<Column> &columns, bool fromSolution) {
     const bool named =
         std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
     if (named && (settings.byNames || !hasImportOrder(document))) return Arrangement::MatchingNames;
-    return settings.byNames ? Arrangement::Names : Arrangement::LastOrder;
+    if (settings.byNames) return Arrangement::Names;
+    ImportOrder names = byNames(document, columns, fromSolution);
+    names.resize(columns.size());
+    const bool isKnown = std::ranges::any_of(names, &ImportRow::imports);
+    const bool goesByNames =
+        (settings.tookNames && isKnown) ||
+        mixesNames(arranged(document, columns, Arrangement::LastOrder, fromSolution), names);
+    return goesByNames ? Arrangement::MatchingNames : Arrangement::LastOrder;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {

@@ -113,6 +113,45 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     EXPECT_TRUE(order[2].field.empty());
 }
 
+// Two columns were paired by hand: Nome, Anni.
+TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
+    const struct {
+        const char *names, *step, *fields;
+    } cases[] = {
+        {"Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
+        {"Anni,Cliente\n", "import", "Nome/Anni/"}, // another program's list, as every month
+        {"Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
+    };
+    for (const auto &[names, step, fields] : cases) {
+        Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
+        exchange::ImportOrder order;
+        for (const char *field : {"Nome", "Anni"})
+            order.push_back({findFieldByName(solution.document(), field)->field, true});
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(solution.document(), order));
+        ASSERT_FALSE(action.commit());
+        std::string begins;
+        User user({[&] {
+            begins = rows(4);
+            click(2);
+        }});
+        solution.answers.files = {solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str())};
+        solution.run("Importa");
+        EXPECT_EQ(begins, fields) << names << step;
+    }
+}
+
+TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
+    Importing solution;
+    const std::pair<const char *, const char *> files[] = {
+        {"Nome\nVerdi\n", "Verdi /"}, {"Cliente\nBruni\n", "Bruni /"}, {"Nome,Anni\nNeri,42\n", "Neri 42/"}};
+    for (const auto &[bytes, shown] : files) {
+        User user({[] { click(1); }});
+        solution.import(solution.put("a.mer", bytes));
+        EXPECT_EQ(solution.shown(), shown);
+    }
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");

@@ -193,12 +193,10 @@ private:
         if (m_document.recordCount() == 0) m_settings.replaces = false;
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        m_order = m_settings.byNames
-                      ? exchange::arranged(m_document, columns(),
-                                           exchange::usualArrangement(m_document, m_settings, columns()),
-                                           m_source.isSolution())
-                      : exchange::importOrder(m_document);
-        if (m_asks && !askImportOrder(m_document, m_source, m_settings, m_order)) return Fail::Stopped;
+        const exchange::Arrangement first = firstArrangement();
+        m_order = m_settings.byNames ? exchange::arranged(m_document, columns(), first, m_source.isSolution())
+                                     : exchange::importOrder(m_document);
+        if (m_asks && !askImportOrder(m_document, m_source, first, m_settings, m_order)) return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
         // Names that all differ would bring empty records.
         if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports))
@@ -208,6 +206,15 @@ private:
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
         if (!agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
+    }
+
+    // A script that names fields means the columns in their order, whatever these are called.
+    exchange::Arrangement firstArrangement() const {
+        const bool hasFields = m_call.options & Step::RestoresSettings && !m_settings.byNames &&
+                               exchange::hasImportOrder(m_document);
+        return hasFields
+                   ? exchange::Arrangement::LastOrder
+                   : exchange::usualArrangement(m_document, m_settings, columns(), m_source.isSolution());
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }

@@ -40,9 +40,9 @@ std::vector<Dialog::Choice> choicesOf(int list) {
 
 class ImportDialog {
 public:
-    ImportDialog(Document &document, ImportSource &source, exchange::ImportSettings &settings,
-                 ImportOrder &order)
-        : m_document(document), m_source(source), m_settings(settings), m_order(order),
+    ImportDialog(Document &document, ImportSource &source, Arrangement first,
+                 exchange::ImportSettings &settings, ImportOrder &order)
+        : m_document(document), m_source(source), m_settings(settings), m_order(order), m_first(first),
           m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()),
                               document.title()}) {
         m_dialog.setCancelItem(CancelButton);
@@ -61,7 +61,7 @@ public:
         m_dialog.enable(AddRadio, mayAdd);
         m_dialog.enable(ReplaceRadio, mayReplace);
         begin();
-        arrange(exchange::usualArrangement(document, settings, columns()));
+        arrange(first);
     }
 
     bool run() {
@@ -219,6 +219,10 @@ private:
             return false;
         }
         m_settings.replaces = m_dialog.checked(ReplaceRadio);
+        // The last order, where the names tell nothing, is no choice against them.
+        const auto taken = Arrangement(m_dialog.choice(ArrangementMenu));
+        m_settings.tookNames =
+            taken == Arrangement::MatchingNames || (m_settings.tookNames && taken == m_first);
         const exchange::FileType *type = exchange::fileType(m_source.type);
         if (m_choseCharacters && type && !type->ownSet) m_settings.characterSet = m_source.options.characters;
         return true;
@@ -228,6 +232,7 @@ private:
     ImportSource &m_source;
     exchange::ImportSettings &m_settings;
     ImportOrder &m_order;
+    const Arrangement m_first;
     Dialog m_dialog;
     std::vector<std::vector<Text>> m_pages;
     int m_shown = 0;
@@ -236,9 +241,9 @@ private:
 
 } // namespace
 
-bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings,
-                    ImportOrder &order) {
-    return ImportDialog(document, source, settings, order).run();
+bool askImportOrder(Document &document, ImportSource &source, Arrangement first,
+                    exchange::ImportSettings &settings, ImportOrder &order) {
+    return ImportDialog(document, source, first, settings, order).run();
 }
 
 } // namespace transfer

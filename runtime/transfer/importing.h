@@ -25,8 +25,8 @@ Text importText(int item, int count = 0);
 Text lossesOf(Document &document, const exchange::Filled &filled);
 inline constexpr int ImportReport = 1523;
 
-// Lets the person pair columns with fields. False: cancelled.
-bool askImportOrder(Document &document, ImportSource &source, exchange::ImportSettings &settings,
-                    exchange::ImportOrder &order);
+// Lets the person pair columns with fields, beginning with an arrangement. False: cancelled.
+bool askImportOrder(Document &document, ImportSource &source, exchange::Arrangement first,
+                    exchange::ImportSettings &settings, exchange::ImportOrder &order);
 
 } // namespace transfer
