@@ -123,6 +123,12 @@ TEST_F(EmbeddingTest, OtherProgramsChangeTheFile) {
     EXPECT_FALSE(heard({TbOleMsgObjectSaved, 0})) << "nothing has changed";
     TbOleDeleteObject(object);
     EXPECT_EQ(read(open), "Infine") << "the folder is the host's";
+
+    object = TbOleNewObject(document, nullptr, nullptr, 0);
+    ASSERT_TRUE(load(object, stored));
+    EXPECT_TRUE(TbOleSave(object));
+    EXPECT_FALSE(heard({TbOleMsgObjectSaved, 0})) << "it was only looked at";
+    TbOleDeleteObject(object);
 }
 
 TEST_F(EmbeddingTest, TellsWhenNoProgramOpensTheFile) {

@@ -107,7 +107,9 @@ public:
         const auto stream = storage.streams.find(PackageStream);
         std::optional<FileContent> file;
         if (stream != storage.streams.end()) file = fromStream(stream->second);
-        return file && take(*file);
+        if (!file || !take(*file)) return false;
+        m_dirty = false;
+        return true;
     }
     Storage save() override {
         m_dirty = false;
