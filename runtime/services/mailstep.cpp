@@ -2,6 +2,8 @@
 #include "runtime/services/mail.h"
 #include "runtime/services/ownservices.h"
 
+#include <QRegularExpression>
+
 namespace services {
 namespace {
 
@@ -32,13 +34,16 @@ Answer<Text> gather(StepCall &call, const Bytes &key) {
     return all;
 }
 
-// One address a line, or with ";" between them.
+// One address a line, or with ";" between them, or "," behind an address: names have commas too, as in
+// Verdi, Dino <dino@esempio.it>.
 Answer<QStringList> recipientsOf(StepCall &call, const MailParameters::Recipients &source) {
     Answer<Text> text = textOf(call, source);
     if (source.fromField && source.ofAllRecords) text = gather(call, source.field);
     if (text.failed()) return text.failure();
+    static const QRegularExpression comma(R"("[^";]*"(*SKIP)(*FAIL)|)" // names may hold addresses
+                                          R"((?:>|[^\s<>",;]@[^\s<>",;]+)\s*\K,)");
     QStringList all;
-    for (const QString &each : toQString(*text).replace('\n', ';').split(';'))
+    for (const QString &each : toQString(*text).replace('\n', ';').replace(comma, ";").split(';'))
         if (!each.trimmed().isEmpty()) all += each.trimmed();
     return all;
 }

@@ -202,7 +202,7 @@ layout Scheda
 script Tutti
   send mail to all Email cc "Rossi, Anna <anna@esempio.it>;Niccolò <n@esempio.it>" subject by Oggetto text "Città\n.\nfine" without dialog
 script Mostra
-  send mail to "a@b.it;c@d.it" subject "Uno & due" text "Più\nrighe"
+  send mail to "a@b.it, \"e@f.it, Bar\" <c@d.it> ,Verdi, Dino <v@d.it>," subject "Uno & due" text "Più\nrighe"
 script Nessuno
   send mail to " ; " text "Uno" without dialog
 record
@@ -224,7 +224,7 @@ record
 
     EXPECT_EQ(failureOf(solution, "Mostra"), 0);
     EXPECT_EQ(others.got("xdg-email"),
-              "[mailto:a@b.it,c@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
+              "[mailto:a@b.it,c@d.it,v@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
     EXPECT_EQ(failureOf(solution, "Nessuno"), Fail::NoParameter);
 
     QDir(outbox()).removeRecursively();
