@@ -85,7 +85,8 @@ PasswordsFound mendPasswords(FileSlot &file) {
         good = good && DBPutKey(file, at::Passwords + Bytes(1, '\0'));
         const bool hadThem = hadEntries || secondHadEntries || (hadCheck && !passwordsAreIntact(file));
         good = good && (!hadThem || lock(file));
-        found = hadThem ? PasswordsFound::None : PasswordsFound::All;
+        // Without a check value nothing tells whether there were any.
+        found = hadThem ? PasswordsFound::None : hadCheck ? PasswordsFound::All : PasswordsFound::Some;
     }
     return good && storeCheckValue(file) ? found : PasswordsFound::Failed;
 }

@@ -39,7 +39,7 @@ bool storeSecondPasswords(FileSlot &file); // storeCheckValue() does it too
 enum class PasswordsFound {
     Failed, // to write the file
     All,
-    Some, // that could be read
+    Some, // that could be read, if there were any at all
     None  // there were some: the file is closed to everyone now
 };
 PasswordsFound mendPasswords(FileSlot &file);

@@ -263,6 +263,9 @@ TEST_F(Recovery, KeepsPasswordsOrStaysClosed) {
               1u);
     for (const char *password : {"capo", "ospite", ""})
         EXPECT_EQ(rights(password), 0) << password;
+
+    // Nothing tells that there were any: the person is asked to look.
+    EXPECT_EQ(damaged([&](FileSlot &file) { DBDelete(file, First), DBDelete(file, Second); }).size(), 1u);
 }
 
 // Dies when a part of its changes is in the file.
