@@ -417,6 +417,14 @@ static bool readsSumsBeside(Document &document, const Bytes &field, std::string_
     return itself && sums;
 }
 
+// Whether contents are those that the field has: an embedded object would go with them, and the other records
+// copy theirs from it.
+static bool isHeldBy(const RecordCursor &cursor, const CatalogKey &field, const FieldValue &contents) {
+    if (contents.type != ContainerType || contents.isEmpty() || contents.contents) return false;
+    const Answer<FieldValue> now = getValue(cursor, field);
+    return now && now->home == contents.home && now->text.text == contents.text.text;
+}
+
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed) {
     changed = 0;
@@ -443,7 +451,10 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
     }
     const auto replace = [&](RecordCursor &cursor) -> Failure {
         const Answer<FieldValue> next = valueFor(value, cursor, field.field);
-        const Failure failure = next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
+        const bool isSource = value.same && isHeldBy(cursor, field, *value.same);
+        const Failure failure = !next      ? next.failure()
+                                : isSource ? Failure()
+                                           : setValue(cursor, field, *next, {false, {}});
         changed += !failure;
         return failure;
     };

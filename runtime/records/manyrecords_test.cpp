@@ -318,6 +318,28 @@ TEST(ManyRecords, TakeOverWhatTheirNewValuesLeadTo) {
     check("1", "111", "222");
 }
 
+// Each has its own, that of the record they copy it from too.
+TEST(ManyRecords, EachGetAnEmbeddedObjectOfTheirOwn) {
+    Solution file;
+    const CatalogKey photo = file.data("Foto", ContainerType);
+    file.record();
+    RecordCursor source = file.record();
+    file.record();
+    Action action;
+    must(setValue(source, photo, contentsValue(Contents(Item{{"EMBO", "lettera"}}))));
+    must(action.commit());
+    const auto progress = questions().progress(0, 0, true);
+    int changed = 0;
+    must(replaceValues(*file, AllRecords, photo, {must(getValue(source, photo))}, *progress, changed));
+    EXPECT_EQ(changed, 3);
+    EXPECT_EQ(itemKeys(*file, ItemStore::ContainerValues).size(), 3u);
+    RecordCursor each(*file, AllRecords);
+    for (int record = 1; record <= 3; ++record) {
+        each.goTo(record);
+        EXPECT_TRUE(must(contentsOf(must(getValue(each, photo)))).part("EMBO")) << record;
+    }
+}
+
 struct Killing : Progress {
     explicit Killing(int64_t at) : at(at) {}
     bool step(int64_t done) override { return done < at || raise(SIGKILL); }
