@@ -46,7 +46,8 @@ private:
     Answer<Found> joinedForwards(const Relationship &relationship, const Found &there);
     Answer<Found> sift(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
                        const Found &among);
-    Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion);
+    Answer<Found> scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
+                       const Found &among);
     bool goesOn() { return !m_progress || m_progress->step(++m_done); }
 
     Document &m_document;
@@ -142,13 +143,13 @@ Answer<Found> Search::own(Document &document, const Bytes &field, const Criterio
     if (!mayRead(document, *info)) return fieldFailure(Fail::FieldHidden, document, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
-    if (!isIndexable(*info)) return scan(document, field, type, criterion);
+    if (!isIndexable(*info)) return scan(document, field, type, criterion, recordsByKey(document));
     const bool isColumn = Column::suits(*info);
     if (!isIndexed(document, field)) {
         const bool canSift = isColumn && !hasDuplicate(criterion);
         if (!mayBuild)
             return canSift ? sift(document, field, type, criterion, recordsByKey(document))
-                           : scan(document, field, type, criterion);
+                           : scan(document, field, type, criterion, recordsByKey(document));
         if (canSift && document.recordCount() >= manyRecords) {
             wishIndex(document, field);
             return sift(document, field, type, criterion, recordsByKey(document));
@@ -201,14 +202,14 @@ Answer<Found> Search::sift(Document &document, const Bytes &field, DataType type
     return found;
 }
 
-// The values of every record, calculated if need be.
-Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type,
-                           const Criterion &criterion) {
+// By the values that these records have, calculated if need be.
+Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type, const Criterion &criterion,
+                           const Found &among) {
     if (hasDuplicate(criterion)) return Failure(Fail::NoCriteria, {{}, field});
     const int repetitions = stateOf(document).definitions().field(field)->repetitions();
     RecordCursor cursor(document, AllRecords);
     Found found;
-    for (const Bytes &record : recordsByKey(document)) {
+    for (const Bytes &record : among) {
         if (!goesOn()) return Fail::Stopped;
         cursor.place(record);
         std::vector<FieldValue> values;
@@ -316,7 +317,22 @@ Answer<Found> Search::joinedForwards(const Relationship &relationship, const Fou
     return found;
 }
 
+// Whether a criterion can wait until the others have left few records: it is worked out for each of them.
+// What fails at once is not put off.
+bool canWait(Document &document, const CatalogKey &field, const Criterion &criterion) {
+    const FieldInfo *info =
+        field.relationship.empty() ? stateOf(document).definitions().field(field.field) : nullptr;
+    return info && info->definition.storageKind && !isIndexable(*info) && mayRead(document, *info) &&
+           !hasDuplicate(criterion);
+}
+
 Answer<Found> Search::run(const Request &request) {
+    struct Waiting {
+        Bytes field;
+        DataType type;
+        Criterion criterion;
+    };
+    std::vector<Waiting> last;
     std::optional<Found> found;
     for (const auto &[field, text] : request.wishes) {
         const Answer<FieldRef> known = resolveField(m_document, field);
@@ -326,10 +342,20 @@ Answer<Found> Search::run(const Request &request) {
         if (!criterion) return fieldFailure(criterion.failure().code, m_document, field);
         if (criterion->empty()) continue;
         if (found && found->empty()) continue;
+        if (canWait(m_document, field, *criterion)) {
+            last.push_back({field.field, type, *criterion});
+            continue;
+        }
         const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion)
                                                               : related(field, *criterion);
         if (!some) return some.failure();
         found = found ? both(*found, *some) : *some;
+    }
+    if (!found && !last.empty()) found = recordsByKey(m_document);
+    for (const auto &[field, type, criterion] : last) {
+        Answer<Found> some = scan(m_document, field, type, criterion, *found);
+        if (!some) return some.failure();
+        found = std::move(*some);
     }
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
