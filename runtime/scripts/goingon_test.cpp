@@ -44,6 +44,8 @@ layout Scheda
         perform Altro resuming paused
     button "fuori" 10 300 20 18
       perform Altro
+    button "vai" 40 300 20 18
+      go to related Lavori only
 table Numero
   1
   2
@@ -358,6 +360,12 @@ TEST(GoingOn, AFileThatNothingLedToStaysEmptyWhileItIsInFront) {
     EXPECT_EQ(seen(solution.window()), 0);
     showDocument(rows);
     EXPECT_EQ(seen(*windowOf(rows)), 4) << "the person comes back";
+
+    showDocument(solution.document());
+    solution.window().goToRecord(2);
+    press(solution, "vai");
+    showDocument(rows);
+    EXPECT_EQ(seen(*windowOf(rows)), 4) << "a button's own step led nowhere";
 
     solution.run("Lontano");
     EXPECT_EQ(seen(solution.window()), 0);

@@ -204,13 +204,14 @@ static Failure emptyForNow(Document &file) {
 }
 
 // The other file shows no records then, unless the person has to stay in one of them: the script may go on to
-// change what is shown there.
+// change what is shown there. A person who has pressed a button is still here, and finds all of them there.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
     if (file && !mustStay) {
         if (Failure failure = emptyForNow(**file)) return failure;
-        call.engine.emptied.insert((*file)->id());
+        if (call.engine.state() == State::Running || *file == &call.document)
+            call.engine.emptied.insert((*file)->id());
     }
     return why;
 }
