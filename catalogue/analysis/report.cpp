@@ -114,7 +114,6 @@ void MostraStampe() {
         form.sDatabaseName = sPercorsoApp(session().sArchivioCorrente);
         form.Carica(scfIni("REPORT_" + collection));
         form.showModal();
-        mainWindow()->window()->activateWindow();
     });
 }
 

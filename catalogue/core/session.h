@@ -71,7 +71,6 @@ template <class Dialog> void MostraDialogo() {
     if (!mainWindow()->Salva()) return;
     Dialog dialog(mainWindow()->window());
     dialog.showModal();
-    mainWindow()->window()->activateWindow();
 }
 
 } // namespace catalogue

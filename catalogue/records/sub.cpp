@@ -89,7 +89,6 @@ void frmSub::Mostra(int collection, qlonglong row) {
             return;
         window->showModal();
     }
-    mainWindow()->window()->activateWindow();
     Esegui("frmSub!Mostra", [&] { window->riempiListePrincipale(owner); });
 }
 

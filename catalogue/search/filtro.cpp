@@ -208,7 +208,6 @@ void MostraFiltro() {
         if (!Esegui("frmFiltro!Carica", [] { dialog->Carica(); })) return;
     }
     dialog->showModal();
-    mainWindow()->window()->activateWindow();
     mainWindow()->AbilitazionePannello();
 }
 

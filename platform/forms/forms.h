@@ -390,7 +390,7 @@ class Dialog : public QDialog {
     Q_OBJECT
 public:
     explicit Dialog(const QString &name, const QString &caption, QWidget *owner = nullptr);
-    void showModal(); // returns when the dialog has hidden itself
+    void showModal(); // returns when the dialog has hidden itself; its owner has the keys again
     void setVisible(bool visible) override;
 
 protected:

@@ -111,6 +111,8 @@ Dialog::Dialog(const QString &name, const QString &caption, QWidget *owner) : QD
 
 void Dialog::showModal() {
     exec();
+    // Some window managers leave the keys to none when a question was answered just before.
+    if (parentWidget()) parentWidget()->window()->activateWindow();
 }
 
 void Dialog::setVisible(bool visible) {
