@@ -82,6 +82,64 @@ TEST(Design, ValuesAreLostOnlyWhenThatIsAgreedTo) {
     EXPECT_EQ(type(), ContainerType);
 }
 
+// After whatever was done to a field, the next name typed is another one's.
+TEST(Design, ANewFieldRenamesNoOther) {
+    Designer designer("field Nome text\nfield Via text\nfield Tel text\nlayout Scheda\n  body 100\n");
+    const auto choose = [](Qt::Key which) {
+        return [which] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), which); };
+    };
+    const auto typed = [](const char *name) {
+        return [name] { QTest::keyClicks(dialogs::front()->focusWidget(), name); };
+    };
+    const auto done = [] { QTest::keyClick(dialogs::front()->focusWidget(), Qt::Key_Return); };
+    constexpr int Given = 1, GivenUp = 2, Options = 4;
+    {
+        User user({choose(Qt::Key_Home),
+                   [] { click(Options); },
+                   [] { click(Given); },
+                   typed("Uno"),
+                   done,
+                   choose(Qt::Key_Home),
+                   [] { click(Options); },
+                   [] { click(GivenUp); },
+                   typed("Due"),
+                   done,
+                   choose(Qt::Key_Home),
+                   [] { type(9, "Cognome"); },
+                   [] { click(5); },
+                   typed("Tre"),
+                   done,
+                   choose(Qt::Key_Home),
+                   [] { click(3); },
+                   [] { click(1); }, // deleted: the list has the keys
+                   typed("Tel"),
+                   done,
+                   [] { click(GivenUp); },
+                   [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    std::string names;
+    for (const Bytes &field : fieldsInOrder(designer.document()))
+        names += fieldName(designer.document(), {{}, field}) + ' ';
+    EXPECT_EQ(names, "Via Tel Uno Due Tre ");
+}
+
+// Finds and groups by its values go on.
+TEST(Design, ATextThatIsWorkedOutStaysAText) {
+    Designer designer(
+        "field Nome text\nfield Sigla text\nlayout Scheda\n  body 100\nrecord\n  Nome: Rossi\n");
+    {
+        constexpr int Calculation = 15;
+        User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_End); },
+                   [] { click(Calculation); }, [] { click(5); }, [] { type(6, "Nome"); }, [] { click(1); },
+                   [] { click(1); } /* its values are lost */, [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    const FieldEntry entry = *readField(designer.document(), fieldKeyByName(designer.document(), "Sigla"));
+    EXPECT_TRUE(entry.definition.isCalculation());
+    EXPECT_EQ(entry.definition.dataType, TextType);
+}
+
 TEST(Design, WhatTheListShowsIsOnTheDisk) {
     Designer designer("field Nome text\nrecord\n");
     const QTemporaryDir folder;

@@ -119,16 +119,18 @@ private:
         case Options:
             return askOptions();
         case Save:
-            save();
+            if (save()) showField({}); // a name that is typed next is another field's
             return;
         case OrderMenu:
             return setOrder();
         case Fields:
             if (list().lastAction() == List::Moved) return storeOrder();
             if (list().selectedKey() == m_field) return;
+            const bool byKeys = list().lastAction() == List::None;
             const Bytes next = list().selectedKey();
             if (leaveField()) showField(next);
             list().select(list().find(m_field));
+            if (byKeys) m_dialog.focus(Fields); // they go on there
             return;
         }
     }
@@ -221,11 +223,12 @@ private:
         entry.name = typedName();
         const Type type = typeOf(typedRadio());
         if (typedRadio() != radioOf(m_entry.definition)) {
+            const bool calculates = type.kind == FieldDefinition::StoredCalculation;
             entry.definition.storageKind = type.kind;
-            entry.definition.dataType = type.dataType;
-            const bool needsOptions =
-                type.kind == FieldDefinition::StoredCalculation || type.kind == FieldDefinition::Summary;
-            if (needsOptions) return askAndChange(m_field, entry);
+            // Its values go on to be found and grouped as they were, until the options say otherwise.
+            if (!calculates && type.kind != FieldDefinition::Global)
+                entry.definition.dataType = type.dataType;
+            if (calculates || type.kind == FieldDefinition::Summary) return askAndChange(m_field, entry);
         }
         return change({m_field, entry});
     }
@@ -241,6 +244,7 @@ private:
     void askOptions() {
         if (!leaveField()) return;
         askAndChange(m_field, m_entry);
+        showField({});
     }
 
     void duplicate() {
@@ -256,8 +260,9 @@ private:
             return questions().report(failure);
         if (!questions().confirm(ConfirmDelete, {m_entry.name})) return;
         const int row = list().selected();
-        if (change({m_field, {}}))
-            showField(list().count() ? list().row(std::min(row, list().count() - 1)).key : Bytes());
+        if (!change({m_field, {}}) || list().count() == 0) return;
+        showField(list().row(std::min(row, list().count() - 1)).key);
+        m_dialog.focus(Fields); // what is typed looks for a field, and renames none
     }
 
     void setOrder() {
