@@ -25,9 +25,11 @@ namespace {
 
 class Walk {
 public:
-    Walk(FieldHost &host, bool forward)
+    Walk(FieldHost &host, const FieldPlace &from, bool forward)
         : m_host(host), m_layout(host.layout()), m_order(m_layout.derived.tabOrder), m_forward(forward),
           m_source(recordSource(host.cursor())), m_body(m_layout.isList() ? listMetrics(m_layout).body : -1) {
+        const TabPlace place{from.object, from.repetition};
+        if (from.object >= 0 && std::ranges::find(m_order, place) == m_order.end()) takeIn(place);
     }
 
     int count() const { return int(m_order.size()); }
@@ -38,6 +40,7 @@ public:
     int step(int index) const { return (index + (m_forward ? 1 : -1) + count()) % count(); }
     int portalAt(int index) const { return m_layout.objects[size_t(m_order[size_t(index)].object)].portal; }
     bool canEnter(int index) {
+        if (index == m_leftOut) return false;
         const LayoutObject &object = m_layout.objects[size_t(m_order[size_t(index)].object)];
         // Its file may not be open yet.
         if (!object.relationship.empty())
@@ -62,6 +65,7 @@ public:
         int first = near;
         for (; first != from && (portalAt(first) != portal || !canEnter(first)); first += m_forward ? 1 : -1)
             outside = outside || canEnter(first);
+        if (first == m_leftOut) return {};
         const int rows = portalRowCount(m_host, portal);
         row += m_forward ? 1 : -1;
         if (!outside) row = row < 1 ? rows : row > rows ? 1 : row;
@@ -70,6 +74,30 @@ public:
     }
 
 private:
+    // The order leaves this one out, but the person is there: it goes on with what stands behind it, in a
+    // portal with the rest of its row.
+    void takeIn(const TabPlace &place) {
+        const auto portalOf = [&](const TabPlace &tab) {
+            return m_layout.objects[size_t(tab.object)].portal;
+        };
+        const auto where = [&](const TabPlace &tab) {
+            const Rect16 box = repetitionRect(m_layout, tab.object, tab.repetition, true);
+            return std::tuple(box.top, box.left, tab.object, tab.repetition);
+        };
+        const int portal = portalOf(place);
+        const bool inRow = portal >= 0 && std::ranges::count(m_order, portal, portalOf) > 0;
+        int next = -1, end = 0;
+        for (int i = 0; i < count(); ++i) {
+            const TabPlace &tab = m_order[size_t(i)];
+            if (inRow && portalOf(tab) != portal) continue;
+            end = i + 1;
+            if (where(tab) > where(place) && (next < 0 || where(tab) < where(m_order[size_t(next)])))
+                next = i;
+        }
+        m_leftOut = next < 0 ? end : next;
+        m_order.insert(m_order.begin() + m_leftOut, place);
+    }
+
     // Where no related record belongs to this one, its fields are passed over; the rows of portals are
     // counted.
     bool hasRecord(const LayoutObject &object) {
@@ -85,7 +113,8 @@ private:
 
     FieldHost &m_host;
     const Layout &m_layout;
-    const std::vector<TabPlace> &m_order;
+    std::vector<TabPlace> m_order;
+    int m_leftOut = -1; // among them, of the field that the person is in
     bool m_forward;
     std::unique_ptr<Source> m_source;
     int m_body;
@@ -100,7 +129,7 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     if (e.host == &host && !storeTyped()) return false;
     const FieldPlace from = e.host == &host && e.kind != Edit::Row ? e.place : FieldPlace();
     const int portal = from.object < 0 ? -1 : e.object().portal;
-    Walk walk(host, forward);
+    Walk walk(host, from, forward);
     if (walk.count() == 0) return false;
 
     const auto isThere = [&](const FieldPlace &place) { return enter(host, place); };

@@ -492,6 +492,58 @@ table Codice | Nome
     EXPECT_EQ(program.value("Cliente::Anno"), "2024");
 }
 
+TEST(Using, TabGoesOnFromAFieldThatItPassesBy) {
+    Program program(R"(
+field Codice text
+field Sigla text
+field Nota text
+relationship Righe
+  file Righe.TB3
+  match Codice = Codice
+layout Scheda
+  body 200
+    field Codice 10 10 90 18
+    field Sigla 110 10 90 18 tab 0
+    field Nota 210 10 90 18
+    portal Righe 10 40 400 80 rows 4
+      field Righe::Voce 1 1 90 18
+      field Righe::Quanti 100 1 90 18 tab 0
+      field Righe::Prezzo 200 1 90 18
+      field Righe::Resto 300 1 90 18 tab 0
+record
+  Codice: a
+file Righe.TB3
+field Codice text
+field Voce text
+field Quanti number
+field Prezzo number
+field Resto number
+table Codice | Voce
+  a | Vaso
+  a | Piatto
+)");
+    const struct {
+        const char *field;
+        int row;
+        const char *next, *before;
+        int nextRow, rowBefore;
+    } cases[] = {{"Sigla", 1, "Nota", "Codice", 0, 0},
+                 {"Righe::Quanti", 2, "Righe::Prezzo", "Righe::Voce", 2, 2},
+                 {"Righe::Resto", 1, "Righe::Voce", "Righe::Prezzo", 2, 1},
+                 {"Righe::Resto", 2, "Codice", "Righe::Prezzo", 0, 2}};
+    for (const auto &[field, row, next, before, nextRow, rowBefore] : cases) {
+        SCOPED_TRACE(std::string(field) + ' ' + std::to_string(row));
+        program.click(field, row);
+        program.key(Qt::Key_Tab);
+        EXPECT_EQ(program.inField(), next);
+        EXPECT_EQ(ActiveEdit::row(), nextRow);
+        program.click(field, row);
+        program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+        EXPECT_EQ(program.inField(), before);
+        EXPECT_EQ(ActiveEdit::row(), rowBefore);
+    }
+}
+
 TEST(Using, RowsFollowTheFieldThatChoosesThem) {
     Program program(R"(
 field Scelto global text
