@@ -211,6 +211,45 @@ TEST(Editing, TabsAreNumberedByClicks) {
     EXPECT_EQ(layout.objects[3].data.tabOrder, (std::vector<uint16_t>{4, 6, 1}));
 }
 
+// Else a choice in the field before leads into another file's record, and the next word typed changes it.
+TEST(Editing, TheTabKeyPassesRelatedFieldsThatComeToStandOutsidePortals) {
+    Layout layout;
+    addPart(layout, Body, 500);
+    const auto add = [&](const char *relationship, int top) {
+        LaidObject field;
+        field.kind = LayoutObject::Field;
+        field.relationship = relationship;
+        field.rect = {10, int16_t(top), 100, int16_t(top + 20)};
+        layout.objects.push_back(field);
+    };
+    Layout before;
+    const auto order = [&] { // by the objects' indexes
+        arrange(layout);
+        passRelated(std::exchange(before, layout), layout);
+        arrange(layout);
+        std::vector<int> all;
+        for (const TabPlace &place : layout.derived.tabOrder)
+            all.push_back(place.object);
+        return all;
+    };
+    addPortal(layout, "r", {0, 300, 200, 400}, 2);
+    add("", 10);
+    add("r", 40);
+    arrange(layout);
+    before = layout; // the second field has been there for years
+    add("r", 70);
+    add("r", 100);
+    add("r", 310);
+    layout.objects[4].data.tabOrder = {0}; // by a person
+    EXPECT_EQ(order(), (std::vector<int>{1, 2, 5}));
+    for (const size_t moved : {2, 3, 4})
+        layout.objects[moved].rect = offsetRect(layout.objects[5].rect, int(moved), 0);
+    EXPECT_EQ(order(), (std::vector<int>{1, 5, 2, 3}));
+    layout.objects[2].rect.top = 40, layout.objects[2].rect.bottom = 60;
+    layout.objects[1].relationship = "r"; // it shows another field now
+    EXPECT_EQ(order(), (std::vector<int>{2, 5, 3}));
+}
+
 // What is drawn is what the file has, and every action can be taken back and done again.
 TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
     Drawing drawing;

@@ -1,5 +1,7 @@
 #include "runtime/design/editor.h"
 
+#include "runtime/design/taborder.h"
+
 #include <algorithm>
 
 namespace design {
@@ -151,6 +153,7 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
             apply(layout, selection);
             fitGroups(layout);
             arrange(layout);
+            passRelated(before.layout, layout);
         }))
         return false;
     if (areSame(before.layout, m_layout)) return true;

@@ -3,6 +3,7 @@
 #include "runtime/design/design.h"
 #include "runtime/design/labels.h"
 #include "runtime/design/layoutmode.h"
+#include "runtime/design/taborder.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
 #include "runtime/pages/setup.h"
@@ -241,6 +242,8 @@ Failure newLayout(CommandCall &call) {
     if (!build(document, layout, Type(dialog.radio(FirstType, LastType) - FirstType + 1)))
         return Fail::Stopped;
     if (!dialog.checked(InMenu)) layout.header.flags |= NotInMenu;
+    arrange(layout);
+    passRelated({}, layout);
     if (Failure failure = keepForm(document)) return failure;
     return store(*call.window, layout);
 }

@@ -550,6 +550,7 @@ TEST_F(LayoutMode, DrawnFieldsHoldALine) {
     EXPECT_EQ(layout().objects[2].data.text.text, "Stessi::Nome");
     EXPECT_FALSE(layout().objects[2].textFlags & Merges) << "no time of day in it";
     EXPECT_GE(rect(3).height(), layout().objects[3].data.field.text.lineHeight);
+    EXPECT_EQ(layout().derived.tabOrder.size(), 2u) << "the tab key stays in this file";
     for (const auto &[added, merges] : {std::pair(":", false), {" ::", true}}) {
         editor().select({id(2)});
         designer.key(Qt::Key_Return);

@@ -110,7 +110,7 @@ struct ObjectData {    // what is stored beside an object
     uint16_t ownStyles = 0xFF0F;        // as in FieldValue
     std::optional<ParaStyle> paragraph; // of fields
     Bytes stepParameters;               // of a button
-    std::vector<uint16_t> tabOrder;     // for each repetition: from 1; 65535 by its place, 0 left out
+    std::vector<uint16_t> tabOrder;     // for each repetition: from 1; 65535 by its place, others left out
     // Of a graphic that the file may not have (any more): saveLayout() enters it. See holdPicture().
     std::shared_ptr<const Contents> picture;
 };
