@@ -1,5 +1,6 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/selectedobjects.h"
 #include "runtime/documents/rights.h"
 #include "runtime/spelling/spelling.h"
 #include "runtime/windows/texttarget.h"
@@ -426,6 +427,12 @@ TEST_F(LayoutMode, TextsThatHaveMoreRoomThanTheyNeedKeepIt) {
         designer.type(text);
         designer.key(Qt::Key_Escape);
         EXPECT_EQ(layout().objects[2].data.text.text, text);
+        EXPECT_EQ(rect(2), bar);
+    }
+    for (const uint16_t vertical : {0x0080, 0}) { // in the middle, and at the top again
+        changeFormats(
+            editor(), designer.document(), [](const LaidObject &) { return true; },
+            [&](LaidObject &text) { text.data.field.text.flags = vertical; });
         EXPECT_EQ(rect(2), bar);
     }
     CharStyle large;

@@ -23,11 +23,15 @@ int lower(const DrawSettings &settings, int points) {
     return settings.at.v + toUnits(points, settings.zoom);
 }
 
-// As this layout is printed: its own margins or the printer's.
+// As this layout is printed, in its own points: with its own margins or the printer's.
 pages::Sheet sheetOf(Document &document, const Layout &layout) {
-    pages::Sheet sheet = pages::setupOf(document).sheet();
-    if (layout.header.flags & FixedMargins) sheet.margins = layout.header.margins;
-    return sheet;
+    const pages::Options printed = pages::setupOf(document).options();
+    const auto scaled = [&](int points) { return std::min(points * 100 / printed.scale, 32767); };
+    const Rect16 margins = layout.header.flags & FixedMargins ? layout.header.margins : printed.sheet.margins;
+    return {scaled(printed.sheet.width),
+            scaled(printed.sheet.height),
+            {int16_t(scaled(margins.left)), int16_t(scaled(margins.top)), int16_t(scaled(margins.right)),
+             int16_t(scaled(margins.bottom))}};
 }
 
 // What a page has room for, in points.

@@ -188,6 +188,7 @@ Failure pasteIntoLayout(DocumentWindow &window) {
     std::ranges::replace(typed, '\n', '\r');
     if (typed.empty()) return Fail::NothingThere;
     text->QTEInsert(std::string_view(typed).substr(0, 32000));
+    text->QTESelView();
     window.refresh();
     return {};
 }

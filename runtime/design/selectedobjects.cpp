@@ -140,8 +140,10 @@ std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fi
 }
 
 bool isRoomy(Document &document, const LaidObject &text) {
+    constexpr uint16_t NotAtTop = 0x0180; // such texts fill their boxes, whatever they need
     Layout fitted;
     fitted.objects.push_back(text);
+    fitted.objects[0].data.field.text.flags &= uint16_t(~NotAtTop);
     fitText(document, fitted, 0);
     const Rect16 needed = fitted.objects[0].rect;
     return needed.width() < text.rect.width() || needed.height() < text.rect.height();
