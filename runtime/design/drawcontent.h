@@ -123,7 +123,7 @@ private:
     void resizeSelection(const MousePress &press, const Grip &grip);
     bool isElsewhere(Point16 at) const; // over another window, or another program
     void selectWithin(const MousePress &press);
-    void dragPart(const MousePress &press, int part, bool byLabel);
+    bool dragPart(const MousePress &press, int part, bool byLabel); // false: a mere click
     void dragGuide(GuideLine line, Point16 from);
     void turnLabels();              // of the parts
     Outline levelLine(int v) const; // over the layout's width

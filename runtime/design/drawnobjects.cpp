@@ -73,7 +73,9 @@ Add line(const Drawn &drawn) {
 
 Add shape(const Drawn &drawn) {
     if (drawn.rect().width() <= Click && drawn.rect().height() <= Click) return {};
+    if (!drawn.editor.mayReach(drawn.rect().bottom)) return {};
     return [=, kind = shapeOf(drawn.editor.tool)](Layout &layout) {
+        growLastPart(layout, drawn.rect().bottom - layout.height());
         const int index = addShape(layout, kind, drawn.rect(), drawn.formats.objects);
         LaidObject &shape = layout.objects[size_t(index)];
         shape.rect = rectOf(drawn.from, keptLarge(drawn.from, drawn.to, leastSize(shape)));
@@ -85,7 +87,7 @@ Add field(const Drawn &drawn) {
     Rect16 box = sized(drawn.rect(), 150, drawn.formats.text.lineHeight + 4);
     CatalogKey field{intoPortal(drawn.editor.layout(), box), {}};
     bool labelled = field.relationship.empty(); // portals have heads
-    if (!askField(drawn.document, field, &labelled)) return {};
+    if (!askField(drawn.document, field, &labelled) || !drawn.editor.mayReach(box.bottom)) return {};
     return [=](Layout &layout) {
         if (labelled) {
             constexpr int Width = 100, Gap = 11;
@@ -111,7 +113,7 @@ Add portal(const Drawn &drawn) {
     portal.portalRows =
         uint16_t(std::max(1, portal.rect.height() / std::max(5, text.lineHeight + text.ascent / 2)));
     portal.portalFlags = Scrolls;
-    if (!askPortal(drawn.document, portal)) return {};
+    if (!askPortal(drawn.document, portal) || !drawn.editor.mayReach(portal.rect.bottom)) return {};
     return [=](Layout &layout) {
         const int index = addPortal(layout, portal.relationship, portal.rect, portal.portalRows);
         LaidObject &made = layout.objects[size_t(index)];
@@ -125,10 +127,12 @@ Add portal(const Drawn &drawn) {
 
 Add button(const Drawn &drawn) {
     ButtonStep step;
-    if (!askButton(drawn.document, step)) return {};
+    const Rect16 box = sized(drawn.rect(), 110, 24);
+    if (!askButton(drawn.document, step) || !drawn.editor.mayReach(box.bottom)) return {};
     return [=](Layout &layout) {
-        const int index = addButton(drawn.document, layout, step.title, sized(drawn.rect(), 110, 24),
-                                    step.code, step.options, step.parameters);
+        growLastPart(layout, box.bottom - layout.height());
+        const int index =
+            addButton(drawn.document, layout, step.title, box, step.code, step.options, step.parameters);
         layout.objects[size_t(index)].dataKey = step.name;
         return index;
     };

@@ -102,17 +102,22 @@ Point16 snap(Point16 point, int grid); // to its nearest crossing
 // Where a top stays that the grid has moved `from` elsewhere: it lifts nothing into the part above, and
 // leaves nothing so little above an edge that it seems to stand at it.
 int besideEdges(const Layout &layout, int from, int top, int height, int grid);
+constexpr int LineHeight = 12; // about, of what is as high as its text
+// The top of what a click begins: just above an edge, and reaching over it, it begins at that edge.
+int beginningAt(const Layout &layout, int top, int height);
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
 // Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`:
-// how much the last part has to grow before.
+// how much the last part has to grow before: what is put into it, and is taller, is not lifted into the part
+// above.
 struct Room {
     Rect16 rect;
     int growth = 0;
 };
 Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
 void growLastPart(Layout &layout, int growth); // if it has to
-void keepInside(const Layout &layout, const Rect16 &bounds, int &dh,
-                int &dv); // a move that leads out is cut short
+// A move that leads out is cut short. Down into a last part that is too low for it, it may end below that
+// one: whoever moves it there lets the part grow.
+void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv);
 
 } // namespace design

@@ -163,22 +163,34 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
     return true;
 }
 
+bool Editor::mayReach(int bottom) const {
+    return bottom <= m_layout.height() || questions().confirm(Fail::LayoutMustGrow);
+}
+
 bool Editor::moveBy(int dh, int dv) {
     const std::optional<Place> step = m_copyStep;
-    if (!change([&](Layout &layout, Selection &selection) { design::moveBy(layout, selection, dh, dv); }))
+    const int bottom = dv > 0 ? boundsOf(m_layout, m_selection, false).bottom + dv : 0;
+    if (!mayReach(bottom) || !change([&](Layout &layout, Selection &selection) {
+            growLastPart(layout, bottom - layout.height());
+            design::moveBy(layout, selection, dh, dv);
+        }))
         return false;
     if (step) m_copyStep = Place{step->h + dh, step->v + dv};
     return true;
 }
 
 bool Editor::duplicateBy(std::optional<Place> by) {
+    if (finish) finish(); // a text that was being typed is selected then
     const int grid = std::max<int>(1, windowState(m_document).gridSpacing);
     const Place step = by ? *by : m_copyStep.value_or(Place{grid, grid});
-    const bool done = change([&](Layout &layout, Selection &selection) {
-        int dh = step.h, dv = step.v;
-        keepInside(layout, boundsOf(layout, selection), dh, dv);
-        selection = duplicate(layout, selection, dh, dv);
-    });
+    const Rect16 bounds = boundsOf(m_layout, m_selection);
+    int dh = step.h, dv = step.v;
+    keepInside(m_layout, bounds, dh, dv);
+    const int bottom = dv > 0 ? bounds.bottom + dv : 0;
+    const bool done = mayReach(bottom) && change([&](Layout &layout, Selection &selection) {
+                          growLastPart(layout, bottom - layout.height());
+                          selection = duplicate(layout, selection, dh, dv);
+                      });
     if (done) m_copyStep = step;
     return done;
 }

@@ -18,6 +18,9 @@ enum class Tool : uint8_t {
     Portal,
     Part
 };
+constexpr bool isShape(Tool tool) {
+    return tool >= Tool::Line && tool <= Tool::Oval;
+}
 
 class Editor : public Observer {
 public:
@@ -36,6 +39,8 @@ public:
     // One finished action: applied, stored, and undone as a whole. What cannot be stored is told and taken
     // back. Ask before it: nothing may wait inside. What changes nothing is no step to undo.
     bool change(const std::function<void(Layout &, Selection &)> &apply);
+    // Asks whether the last part may grow, if it has to for something that ends there.
+    bool mayReach(int bottom) const;
     // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a
     // step of the grid.
     bool moveBy(int dh, int dv);

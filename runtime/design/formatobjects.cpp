@@ -184,8 +184,7 @@ bool askDisplay(Editor &editor, Document &document) {
             items.take(object);
             if (object.rect.bottom > before) lowest = std::max<int>(lowest, object.rect.bottom);
         });
-    if (lowest > editor.layout().height() && !questions().confirm(Fail::LayoutMustGrow)) return false;
-    return items.store();
+    return editor.mayReach(lowest) && items.store();
 }
 
 // ---- On paper

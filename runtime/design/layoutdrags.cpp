@@ -281,7 +281,7 @@ void DrawContent::dragGuide(GuideLine line, Point16 from) {
 
 // What lies below goes along. With Ctrl the part below gives or takes the room; with Shift a summary or the
 // body goes to another place. Up to its upper edge, the part is removed.
-void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
+bool DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
     const LayoutPart part = layout().parts[size_t(index)];
     const bool shares = press.modifiers & CommandKey;
     const bool moves =
@@ -307,15 +307,16 @@ void DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
     });
     if (!dragged) {
         if (shares && byLabel) turnLabels();
-        return;
+        return false;
     }
-    if (moves) {
-        const int to = partAt(layout(), std::clamp(start + by, 0, std::max(0, layout().height() - 1)));
-        return movePartAsked(m_editor, index, to);
-    }
-    if (height <= 0) return removePartAsked(m_editor, index, shares);
-    if (height != part.height)
+    if (moves)
+        movePartAsked(m_editor, index,
+                      partAt(layout(), std::clamp(start + by, 0, std::max(0, layout().height() - 1))));
+    else if (height <= 0)
+        removePartAsked(m_editor, index, shares);
+    else if (height != part.height)
         m_editor.change([&](Layout &layout, Selection &) { setPartHeight(layout, index, height, shares); });
+    return true;
 }
 
 void DrawContent::turnLabels() {

@@ -121,8 +121,10 @@ void DrawContent::press(const MousePress &press) {
         endText();
     }
     const int label = labelAt(press.at);
+    const std::optional<Place> pasteAt = m_editor.pasteAt;
+    const bool onPaper = !(m_view.flags & ShowsPaper) || points(press.at).h < width();
     if (label < 0) m_editor.clickedAt = points(press.at);
-    if (label < 0 && points(press.at).h < width()) m_editor.pasteAt = m_editor.clickedAt;
+    if (label < 0 && onPaper) m_editor.pasteAt = m_editor.clickedAt;
     const bool menu = press.modifiers & RightButton;
     if (m_editor.tool != Tool::Arrow && !menu) return drawNew(press);
     if (const Grip grip = gripAt(press.at); grip.object >= 0 && !menu && press.clicks == 1)
@@ -132,8 +134,9 @@ void DrawContent::press(const MousePress &press) {
     if (const int part = label >= 0 ? label : boundaryAt(press.at); part >= 0 && (label >= 0 || !menu)) {
         m_editor.selectPart(part);
         if (menu) return showObjectMenu(m_editor, m_window, press.at);
-        return press.clicks == 2 ? changeSelectedPart(m_editor, m_window.document())
-                                 : dragPart(press, part, label >= 0);
+        if (press.clicks == 2) return changeSelectedPart(m_editor, m_window.document());
+        if (dragPart(press, part, label >= 0)) m_editor.pasteAt = pasteAt;
+        return;
     }
     if (const std::optional<Block> block = blockAt(press.at)) return click(press, *block);
     if (!menu) return selectWithin(press);
@@ -205,13 +208,16 @@ bool DrawContent::nudge(const KeyPress &key) {
 
 // Without the mouse: where the last click was, else in view, as large as such objects usually are.
 void DrawContent::placeByKey() {
-    constexpr int Width = 100, Height = 60;
+    constexpr int16_t Width = 100, Height = 60;
     const Rect16 seen = area();
     const Place middle =
         points({int16_t(seen.left + seen.width() / 3), int16_t(seen.top + seen.height() / 3)});
-    Point16 from = onLayout(m_editor.clickedAt.value_or(middle));
-    from.v = int16_t(std::clamp<int>(from.v, 0, std::max(0, layout().height() - Height)));
-    const bool shape = m_editor.tool >= Tool::Line && m_editor.tool <= Tool::Oval;
+    const bool shape = isShape(m_editor.tool);
+    const int16_t height = shape ? Height : LineHeight;
+    const Point16 at = onLayout(m_editor.clickedAt.value_or(middle));
+    const Point16 from =
+        roomFor(layout(), {0, 0, Width, height}, Place{at.h, beginningAt(layout(), at.v, height)})
+            .rect.topLeft();
     if (m_editor.tool == Tool::Part)
         setUpParts(m_editor, m_window.document());
     else if (m_editor.tool == Tool::Text)
@@ -257,13 +263,14 @@ bool DrawContent::key(const KeyPress &key) {
     // Typing goes on in the selected text, else begins one: over what is selected, or where the last click
     // was.
     const std::vector<Block> blocks = selectedBlocks(layout(), selection);
+    Point16 clicked = onLayout(m_editor.clickedAt.value_or(Place()));
+    clicked.v = int16_t(beginningAt(layout(), clicked.v, LineHeight));
     if (blocks.size() == 1 && layout().objects[size_t(blocks[0].last)].kind == LayoutObject::TextObject)
         editText(idOf(layout(), blocks[0]), nullptr);
     else if (!blocks.empty())
         typeNew(boundsOf(layout(), selection));
     else
-        typeNew(rectOf(onLayout(m_editor.clickedAt.value_or(Place())),
-                       onLayout(m_editor.clickedAt.value_or(Place()))));
+        typeNew(rectOf(clicked, clicked));
     return m_text && textKey(key);
 }
 

@@ -327,9 +327,89 @@ TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
     EXPECT_EQ(rect(3).top, Edge);
     designer.drag(at(280, 200), at(280, Edge - 1));
     EXPECT_EQ(rect(2).top, Edge - 1) << "a line has room above it";
+    for (const int to : {Edge - 2, Edge + 1}) {
+        editor().tool = Tool::Text;
+        designer.clickAt(at(300, to));
+        designer.type("Uno");
+        designer.key(Qt::Key_Escape);
+        EXPECT_EQ(layout().objects.back().rect.top, Edge) << to;
+        designer.key(Qt::Key_Delete);
+    }
     editor().select({id(0), id(2)});
     designer.drag(at(60, top + 9), at(66, top + 8));
     EXPECT_EQ(rect(2).top, Edge - 1) << "with what stands below it, too";
+}
+
+// Lifted into the part above, a total would stand below each record.
+TEST_F(LayoutMode, TheLastPartGrowsForWhatIsPutIntoIt) {
+    constexpr int Edge = 340, Yes = 1, No = 2;
+    editor().change([](Layout &layout, Selection &) {
+        LayoutPart footer;
+        footer.kind = Footer, footer.height = 12;
+        insertPart(layout, footer);
+    });
+    const Rect16 before = rect(0);
+    Parts text;
+    text.put("TEXT", "Uno\rDue\rTre");
+    copyParts(text);
+    const struct {
+        const char *what;
+        std::function<void()> put;
+    } cases[] = {
+        {"dragged", [&] { designer.drag(at(60, before.top + 9), at(60, Edge + 15)); }},
+        {"pasted",
+         [&] {
+             designer.clickAt(at(300, Edge + 6));
+             designer.key(Qt::Key_V, Qt::ControlModifier);
+         }},
+        {"drawn by keys",
+         [&] {
+             designer.clickAt(at(300, Edge + 6));
+             editor().tool = Tool::Rectangle;
+             designer.key(Qt::Key_Return);
+         }},
+    };
+    for (const auto &[what, put] : cases) {
+        SCOPED_TRACE(what);
+        documents::Answers answers;
+        answers.choices = {No, Yes};
+        const size_t count = layout().objects.size();
+        put();
+        EXPECT_EQ(layout().objects.size(), count);
+        EXPECT_EQ(rect(0), before);
+        EXPECT_EQ(layout().height(), Edge + 12);
+        put();
+        EXPECT_EQ(answers.asked, (std::vector<int>{Fail::LayoutMustGrow, Fail::LayoutMustGrow}));
+        const Rect16 there = boundsOf(layout(), editor().selection());
+        EXPECT_NEAR(there.top, Edge + 6, 3);
+        EXPECT_EQ(layout().height(), there.bottom);
+        designer.key(Qt::Key_Right);
+        designer.key(Qt::Key_Up);
+        EXPECT_EQ(answers.asked.size(), 2u) << "sideways and up there is room";
+        editor().change([&](Layout &layout, Selection &selection) {
+            layout.objects.resize(2);
+            layout.objects[0].rect = before;
+            selection.clear();
+            setPartHeight(layout, 2, 12);
+        });
+    }
+}
+
+TEST_F(LayoutMode, PastesWhereOneClickedLast) {
+    Parts text;
+    text.put("TEXT", "Uno");
+    copyParts(text);
+    const auto pasted = [&] {
+        designer.key(Qt::Key_V, Qt::ControlModifier);
+        return layout().objects.back().rect.topLeft();
+    };
+    designer.clickAt(at(200, 100));
+    EXPECT_EQ(pasted(), (Point16{200, 100}));
+    designer.clickAt(at(700, 120)); // right of the page
+    EXPECT_EQ(pasted(), (Point16{700, 120}));
+    designer.drag(at(600, 339), at(600, 359));
+    ASSERT_GT(layout().height(), 340);
+    EXPECT_EQ(pasted(), (Point16{700, 120})) << "a part's line was dragged";
 }
 
 TEST_F(LayoutMode, SummariesLeadOrTrailAsOneSays) {

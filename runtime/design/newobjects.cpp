@@ -53,10 +53,15 @@ void DrawContent::drawNew(const MousePress &press) {
     m_editor.select({});
     const GraphicAttributes look = defaultFormats(m_window.document()).objects;
     const TextFormat lines = tool == Tool::Text ? defaultFormats(m_window.document()).text : TextFormat();
-    const Point16 from = snapped(press.at);
-    Point16 to = from;
+    const Point16 pressed = snapped(press.at);
+    const auto begin = [&](int down) { // all but shapes are a line high at least
+        const int height = down < 0 ? 0 : std::max(down, isShape(tool) ? 0 : LineHeight);
+        return Point16{pressed.h, int16_t(beginningAt(layout(), pressed.v, height))};
+    };
+    Point16 from = begin(0), to = from;
     track(press.at, [&](Point16 at) {
         to = snapped(at);
+        from = begin(to.v - pressed.v);
         if (currentModifiers() & ShiftKey) to = straightened(from, to, tool == Tool::Line);
         if (tool == Tool::Line) {
             const LineShape shape = lineBetween(from, to, look.penWidth);

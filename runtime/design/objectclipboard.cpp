@@ -21,9 +21,10 @@ Dragging *dragging = nullptr;
 // Asks before the layout grows. Absent: it stays as it is, and nothing new comes.
 Answer<Room> findRoom(const Editor &editor, const Rect16 &rect, std::optional<Place> at) {
     if (rect.width() > WidestLayout || rect.height() > HighestLayout) return Failure(TooLarge);
-    const Room room = roomFor(editor.layout(), rect, at);
-    if (room.growth > 0 && !questions().confirm(Fail::LayoutMustGrow)) return Fail::Stopped;
-    return room;
+    const Layout &layout = editor.layout();
+    if (at) at->v = beginningAt(layout, at->v, rect.height());
+    const Room room = roomFor(layout, rect, at);
+    return editor.mayReach(layout.height() + room.growth) ? Answer<Room>(room) : Fail::Stopped;
 }
 
 bool add(Editor &editor, int growth, const std::function<int(Layout &)> &make) {
@@ -83,12 +84,11 @@ Failure addStyledText(Document &document, Editor &editor, const Parts &parts, st
     if (text.text.empty()) return Fail::NothingThere;
 
     const DefaultTextFormat formats = defaultFormats(document);
-    const Rect16 size1{0, 0, 100, int16_t(formats.text.lineHeight + 2)};
-    const Answer<Room> room = findRoom(editor, size1, at);
-    if (!room) return room.failure();
-    add(editor, room->growth, [&](Layout &layout) {
-        const int index = addText(document, layout, text.text, room->rect, formats.text);
-        LaidObject &object = layout.objects[size_t(index)];
+    Layout alone; // the room that it needs is known first
+    {
+        Action action; // fonts that are new here
+        addText(document, alone, text.text, {0, 0, 100, int16_t(formats.text.lineHeight + 2)}, formats.text);
+        LaidObject &object = alone.objects[0];
         if (!text.styles.empty() || !text.paras.empty()) {
             FieldFormat format;
             format.text = formats.text;
@@ -96,18 +96,20 @@ Failure addStyledText(Document &document, Editor &editor, const Parts &parts, st
             object.data.text = withMergedKeys(document, typed.text);
             object.data.ownStyles = typed.ownStyles;
         }
-        fitText(document, layout, index);
-        if (layout.objects[size_t(index)].rect.width() > WidestText) {
-            LaidObject &wide = layout.objects[size_t(index)];
-            wide.rect.right = int16_t(wide.rect.left + WidestText);
-            wide.textFlags |= Wraps;
-            fitText(document, layout, index);
+        fitText(document, alone, 0);
+        if (object.rect.width() > WidestText) {
+            object.rect.right = int16_t(object.rect.left + WidestText);
+            object.textFlags |= Wraps;
+            fitText(document, alone, 0);
         }
-        int dh = 0, dv = 0;
-        const Rect16 rect = layout.objects[size_t(index)].rect;
-        keepInside(layout, rect, dh, dv);
-        layout.objects[size_t(index)].rect = offsetRect(rect, dh, dv);
-        return index;
+        if (const Failure failure = action.commit()) return failure;
+    }
+    const Answer<Room> room = findRoom(editor, alone.objects[0].rect, at);
+    if (!room) return room.failure();
+    add(editor, room->growth, [&](Layout &layout) {
+        layout.objects.push_back(alone.objects[0]);
+        layout.objects.back().rect = room->rect;
+        return int(layout.objects.size()) - 1;
     });
     return {};
 }

@@ -174,8 +174,7 @@ void PlaceBox::take(const Typed &typed) {
         const int height = typed.side == Bottom ? typed.value - part.top : typed.value;
         if (height != part.height) setPart(editor, typed.part, height);
     } else if (const Rect16 from = boundsOf(editor.layout(), typed.selection), to = goalOf(typed);
-               to != from &&
-               (to.bottom <= editor.layout().height() || questions().confirm(Fail::LayoutMustGrow))) {
+               to != from && editor.mayReach(to.bottom)) {
         editor.change([&](Layout &layout, Selection &) {
             growLastPart(layout, to.bottom - layout.height());
             if (typed.side >= Width)

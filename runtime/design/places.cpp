@@ -146,6 +146,11 @@ int besideEdges(const Layout &layout, int from, int top, int height, int grid) {
     return top;
 }
 
+int beginningAt(const Layout &layout, int top, int height) {
+    constexpr int Reach = 3; // points; an edge is hit from there
+    return besideEdges(layout, top, top, height, 2 * Reach + 1);
+}
+
 int snapToGuide(int low, int high, int guide) {
     constexpr int EndReach = 5, MiddleReach = 6;
     const int toLow = guide - low, toHigh = guide + 1 - high, toMiddle = guide - (low + high) / 2;
@@ -156,6 +161,12 @@ int snapToGuide(int low, int high, int guide) {
     return middleFits ? toMiddle : 0;
 }
 
+// Lifted until it ends with the layout, it would belong to the part above.
+static bool leavesLastPart(const Layout &layout, int top, int lifted) {
+    const int edge = layout.parts.empty() ? 0 : layout.parts.back().top;
+    return top >= edge && std::max(0, lifted) < edge;
+}
+
 Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, bool centred) {
     const int width = rect.width(), height = rect.height();
     int left = rect.left, top = rect.top, bottom = layout.height();
@@ -163,6 +174,8 @@ Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, 
     if (at) {
         left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout) - (centred ? width / 2 : 0);
         top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout) - (centred ? height / 2 : 0);
+        if (at->v < bottom && leavesLastPart(layout, at->v, bottom - height))
+            growth = std::max(growth, top + height - bottom);
     } else {
         growth = std::max(growth, rect.bottom - bottom);
     }
@@ -175,7 +188,12 @@ Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, 
 
 void keepInside(const Layout &layout, const Rect16 &bounds, int &dh, int &dv) {
     dh = std::clamp(dh, std::min(0, -bounds.left), std::max(0, WidestLayout - bounds.right));
-    dv = std::clamp(dv, std::min(0, -bounds.top), std::max(0, layout.height() - bounds.bottom));
+    const int end = layout.height(), top = bounds.top + dv, lowest = end - bounds.height();
+    if (dv > 0 && leavesLastPart(layout, top, std::max<int>(bounds.top, lowest)))
+        dv = std::min(top < end ? top : int(layout.parts.back().top), HighestLayout - bounds.height()) -
+             bounds.top;
+    else
+        dv = std::clamp(dv, std::min(0, -bounds.top), std::max(0, end - bounds.bottom));
 }
 
 } // namespace design
