@@ -153,6 +153,28 @@ TEST(Keys, TheWheelChoosesNothingThatTheMousePasses) {
     }
 }
 
+TEST(Keys, TheWheelLeadsNoLettersIntoAnotherRecord) {
+    Program program(Orders);
+    show(program, "Breve");
+    const auto turn = [&](int from, int notches) {
+        program.window().goToRecord(from);
+        program.click("Nota");
+        if (from == 2) program.type("a");
+        turnWheel(program, program.window().window().widget(), {300, 50 + from % 2}, notches);
+        program.type("b");
+        return program.window().cursor().number();
+    };
+    EXPECT_EQ(turn(2, -1), 2);
+    EXPECT_EQ(program.edited(), "ab") << "it isn't stored yet";
+    EXPECT_EQ(turn(3, -1), 4);
+    EXPECT_EQ(program.inField(), "") << "the field that was only clicked is left first";
+    EXPECT_EQ(program.value("Nota"), "");
+    for (const auto &[end, notches] : {std::pair(1, 1), {120, -1}}) {
+        EXPECT_EQ(turn(end, notches), end);
+        EXPECT_EQ(program.edited(), "b") << "no record is there";
+    }
+}
+
 TEST(Keys, NothingUnseenTakesThem) {
     Program program(Orders);
     program.window().showStatusArea(false);

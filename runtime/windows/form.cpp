@@ -38,7 +38,11 @@ public:
     bool wheel(int distance) override {
         if (RecordContent::wheel(distance)) return true;
         if (m_window.mode() != Browse) return false;
-        m_window.goToRecord(m_window.cursor().number() + (distance < 0 ? 1 : -1));
+        const int number = m_window.cursor().number() + (distance < 0 ? 1 : -1);
+        // A finger on the wheel must not lead the next letters into another record.
+        const bool isTyping = ActiveEdit::host() == &m_window && ActiveEdit::isModified();
+        const bool isThere = number >= 1 && number <= m_window.cursor().count();
+        if (!isTyping && isThere && leave(Leave::Field)) m_window.goToRecord(number);
         return true;
     }
 

@@ -31,12 +31,12 @@ protected:
     virtual Located locate(Point16 point) = 0;
     virtual bool recordKey(const KeyPress &key) = 0; // while nothing is edited
 
-    DrawSettings settings() const; // of the layout's corner, scrolled
+    bool leave(Leave how = Leave::Record); // what is edited in this window
+    DrawSettings settings() const;         // of the layout's corner, scrolled
     void drawEmpty(Canvas &canvas, int top = 0);
     void settleRows(); // before drawing: where rows have gone, others come down to their place
 
 private:
-    bool leave(Leave how = Leave::Record); // what is edited in this window
     RecordCursor recordOf(const Located &found) const;
     bool comeTo(const Located &found);         // its record; false: what was hit is not to be used
     bool noteClickedRow(const Located &found); // true: the same one as the last time, or none again
