@@ -8,7 +8,7 @@
 
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QEvent>
+#include <QKeyEvent>
 #include <QTimer>
 #include <algorithm>
 #include <cstdlib>
@@ -107,6 +107,26 @@ private:
     QElapsedTimer m_last;
 };
 Typing *typing = nullptr;
+
+// Nor do they answer one about a refused value: whoever types on without looking would never read it.
+class TypedOn : public QObject {
+public:
+    TypedOn() { qApp->installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const auto &key = static_cast<const QKeyEvent &>(*event);
+        if (key.key() == Qt::Key_Space || key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
+            return m_letter.isValid() && m_letter.elapsed() < 1000;
+        if (!key.text().isEmpty() && key.text()[0].isPrint()) m_letter.start();
+        return false;
+    }
+
+private:
+    QElapsedTimer m_letter;
+};
+
 bool isFailureTold = false; // or about to be
 
 void tellFileFailure(const std::string &path) {
@@ -219,6 +239,7 @@ Refused askRefused(const Refusal &refusal) {
         noteError(refusal.failure.code);
         return Refused::Edit;
     }
+    const TypedOn typedOn;
     if (refusal.isOutOfReach) {
         alert(AcceptedUnseen, {textOf(refusal), refusal.field});
         return Refused::Accept;

@@ -235,7 +235,10 @@ TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
     EXPECT_EQ(program.edited(), "99");
     EXPECT_EQ(program.selected(), "9");
     {
-        User user({[] { dialogs::click(1); }}); // accepts it
+        User user({[] {
+            QTest::keyClicks(dialogs::front()->focusWidget(), "Ugo Verdi"); // meant for the next fields
+            dialogs::click(1);                                              // accepts it
+        }});
         program.key(Qt::Key_Tab);
     }
     EXPECT_EQ(program.value("Sconto"), "99");
