@@ -325,6 +325,10 @@ FieldValue Edit::value() {
 
 std::optional<FieldValue> Edit::signedNumber(const Text &typed) {
     if (definition.dataType != NumberType || host->findMode()) return {};
+    // At school 7- is a mark just below seven. Where numbers have a format, nobody would see the minus.
+    const QString written = toQString(typed).trimmed();
+    if (format().number.flags & NumberFormat::AsEntered && written.size() == 2 && written.endsWith('-'))
+        return {};
     const auto number = exchange::signedNumber(typed, host->cursor().document()->formatsInUse());
     return number ? std::optional(inFile(*number, *home)) : std::nullopt;
 }

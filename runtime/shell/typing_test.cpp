@@ -153,10 +153,9 @@ TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
     EXPECT_EQ(program.value("Totale"), "-1209,5");
     const struct {
         const char *typed, *stored, *total;
-    } cases[] = {{"200,00-", "-200", "-175"},
-                 {"1.234,50", "1.234,50", "1259,5"},
-                 {"25,-", "25,-", "50"},
-                 {"(7", "(7", "32"}};
+    } cases[] = {{"200,00-", "-200", "-175"}, {"1.234,50", "1.234,50", "1259,5"},
+                 {"25,-", "25,-", "50"},      {"7-", "7-", "32"}, // a school mark
+                 {"50-", "-50", "-25"},       {"(7", "(7", "32"}};
     for (const auto &each : cases) {
         program.click("Righe::Prezzo", 3);
         program.key(Qt::Key_A, Qt::ControlModifier);
