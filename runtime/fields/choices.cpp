@@ -12,7 +12,7 @@
 namespace fields {
 namespace {
 
-constexpr int ValueMenu = 254, OtherDialog = 5042;
+constexpr int ValueMenu = 254, OtherDialog = 5042, ListDialog = 5019;
 constexpr int ListTexts = 11, EmptyList = 18;
 
 FoundLine findChoice(const Text &choice, Text &value, bool remove = false) {
@@ -60,6 +60,16 @@ void apply(const Text &value, bool replace, bool add) {
     setValue(now);
 }
 
+// Typing replaces what lies between `from` and `to`.
+std::optional<Text> askLines(int number, const Text &lines, size_t from, size_t to, const Text &name = {}) {
+    constexpr int Lines = 3;
+    dialogs::Dialog dialog(number, {name});
+    dialog.setText(Lines, lines);
+    dialog.show();
+    dialog.selectText(Lines, int(from), int(to));
+    return dialogs::confirmed(dialog) ? std::optional(dialog.text(Lines)) : std::nullopt;
+}
+
 void choose(int index) {
     Edit &e = edit();
     if (index < 0 || index >= int(e.choices.size())) return;
@@ -70,8 +80,11 @@ void choose(int index) {
     const bool several = e.object().displayStyle == CheckBoxes;
     if (choice.kind == Choice::Other) {
         const FieldHost *host = e.host;
-        const std::optional<Text> other = questions().ask(OtherDialog, e.text->QTEGetText());
+        Text held = e.text->QTEGetText();
+        if (several && !held.empty() && held.back() != '\r') held += '\r'; // the ticked ones stay
+        std::optional<Text> other = askLines(OtherDialog, held, several ? held.size() : 0, held.size());
         if (!other || !e.text || e.host != host) return;
+        other->erase(other->find_last_not_of('\r') + 1); // Return doesn't end the dialog
         const std::optional<FieldValue> number = e.signedNumber(*other);
         apply(number ? asTyped(*number).text : *other, true, true);
     } else {
@@ -313,7 +326,7 @@ void editChoices() {
     if (!lock) return questions().report(lock.failure());
     FieldHost *const host = e.host;
     const int id = document.id();
-    const std::optional<Text> values = questions().ask(5019, list->values, {list->name});
+    const std::optional<Text> values = askLines(ListDialog, list->values, 0, 0, list->name);
     if (!values || !documentById(id)) return;
     list->values = *values;
     Action action;

@@ -220,6 +220,54 @@ record
     EXPECT_EQ(program.value("Orale"), "-8") << "typed into the dialog";
 }
 
+TEST(Typing, WhatIsTypedIntoDialogsForValuesJoinsThoseThatAreThere) {
+    Program program(R"(
+value list Stati
+  Bozza
+  Pagata
+field Segni text
+field Stato text
+field Tipo text
+layout Scheda
+  body 300
+    field Segni 10 10 200 60 checks Stati offers other
+    field Stato 10 80 200 60 radios Stati offers other
+    field Tipo 10 150 200 18 popup Stati
+record
+  Stato: Bozza
+)");
+    const auto type = [](const char *typed) {
+        return [typed] {
+            QTest::keyClicks(dialogs::item(3), typed);
+            QTest::keyClick(dialogs::item(3), Qt::Key_Return);
+            dialogs::click(1);
+        };
+    };
+    User user({type("Persa"), type("Persa"), type("Nuova")});
+    program.key(Qt::Key_Tab);
+    program.type("b p a ");
+    EXPECT_EQ(program.value("Segni"), "Bozza\nPagata\nPersa");
+    program.type("\ta ");
+    EXPECT_EQ(program.value("Stato"), "Persa") << "there is one only";
+
+    Layout layout = program.window().layout();
+    layout.objects[size_t(program.object("Tipo"))].fieldOptions |= OfferEdit;
+    program.key(Qt::Key_Enter);
+    {
+        Action action;
+        ASSERT_FALSE(saveLayout(program.document(), layout));
+        ASSERT_FALSE(action.commit());
+    }
+    program.restart();
+    program.click("Tipo");
+    program.key(Qt::Key_Up);
+    program.key(Qt::Key_Return);
+    program.key(Qt::Key_Escape);
+    program.key(Qt::Key_Down);
+    program.key(Qt::Key_Return);
+    EXPECT_EQ(program.value("Tipo"), "Nuova");
+}
+
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
     Program program(Invoices);
     program.click("Sconto");
