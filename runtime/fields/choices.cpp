@@ -7,6 +7,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QWindow>
 #include <algorithm>
 
 namespace fields {
@@ -125,8 +126,8 @@ void moveTo(int key) {
     }
 }
 
-// Letters typed quickly belong together.
-void typeAhead(char character) {
+// Letters typed quickly belong together. False: they have found nothing.
+bool typeAhead(char character) {
     Edit &e = edit();
     Text &typed = e.letters;
     const uint32_t now = TickCount(), pause = uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
@@ -140,8 +141,9 @@ void typeAhead(char character) {
         const int at = (std::max(0, e.current) + i) % count;
         if (!canBeChosen(at) || !dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
         e.current = at;
-        return;
+        return true;
     }
+    return false;
 }
 
 bool isArrow(int key) {
@@ -152,19 +154,26 @@ bool isCommand(const KeyPress &key) {
     return key.modifiers & (CommandKey | OptionKey);
 }
 
-// Tab leaves an open menu for the next field, as it leaves any other field. Letters find a value.
-class MenuKeys : public QObject {
+// An open menu is left as any other field is: by Tab for the next one, by a click for what was clicked.
+// Letters find a value, and who has found one means it.
+class MenuInput : public QObject {
 public:
-    int direction = 0;
+    explicit MenuInput(bool hasFound) : m_hasFound(hasFound) {}
+
+    int direction = 0; // that Tab goes on in
+    int found = -1;    // the choice that it takes along
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
+        auto &shown = static_cast<QMenu &>(*menu);
+        if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease)
+            return clicksBeside(shown, static_cast<QMouseEvent &>(*event));
         if (event->type() != QEvent::KeyPress) return false;
         const auto &pressed = static_cast<QKeyEvent &>(*event);
         const int key = pressed.key();
-        auto &shown = static_cast<QMenu &>(*menu);
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
             direction = key == Qt::Key_Tab ? 1 : -1;
+            if (m_hasFound) found = int(shown.actions().indexOf(shown.activeAction()));
             shown.close();
             return true;
         }
@@ -172,10 +181,35 @@ protected:
         if (typed.size() != 1 || uint8_t(typed[0]) <= ' ' || edit().kind != Edit::Menu ||
             edit().choices.empty())
             return false;
-        typeAhead(typed[0]);
+        m_hasFound |= typeAhead(typed[0]);
         const QList<QAction *> items = shown.actions(); // one for each choice
         if (edit().current >= 0 && edit().current < items.size())
             shown.setActiveAction(items[edit().current]);
+        return true;
+    }
+
+private:
+    bool m_hasFound; // letters have marked a choice
+    bool m_isPressed = false;
+
+    // The menu goes with the release: coming later, that would end the click which is passed on.
+    bool clicksBeside(QMenu &menu, const QMouseEvent &event) {
+        if (menu.rect().contains(event.position().toPoint())) return m_isPressed = false;
+        if (event.type() == QEvent::MouseButtonPress) return m_isPressed = true;
+        if (!m_isPressed) return false; // it has opened the menu
+        menu.close();                   // input waits from now on, until what opened the menu is done with it
+        const QPointF at = event.globalPosition();
+        QWindow *below = QGuiApplication::topLevelAt(at.toPoint());
+        if (!below || !ActiveEdit::isActive()) return true;
+        const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(at.toPoint());
+        if (ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())}))
+            return true; // the field itself
+        const QPointF place = below->mapFromGlobal(at);
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const Qt::MouseButtons held = type == QEvent::MouseButtonPress ? event.button() : Qt::NoButton;
+            QMouseEvent passed(type, place, place, at, event.button(), held, event.modifiers());
+            QCoreApplication::sendEvent(below, &passed);
+        }
         return true;
     }
 };
@@ -219,6 +253,7 @@ void ActiveEdit::keepListClosed() {
 
 void openMenu() {
     Edit &e = edit();
+    e.pending = false;
     showField();
     const Text value = e.text->QTEGetText();
     Menu menu(ValueMenu, "");
@@ -239,21 +274,27 @@ void openMenu() {
         menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
         menu.enableItem(1, false);
     }
-    MenuKeys keys;
-    menu.widget()->installEventFilter(&keys);
+    // Letters may have found one before it opened.
+    const bool hasFound = !e.letters.empty() && e.current >= 0;
+    if (hasFound) current = e.current + 1;
+    MenuInput input(hasFound);
+    menu.widget()->installEventFilter(&input);
     const Rect16 box = e.host->placeOf(e.place);
     FieldHost *const host = e.host;
     const FieldPlace place = e.place;
     const QPoint at = host->window().toScreen({int16_t(box.left + 1), int16_t(box.top + 1)});
-    // Letters may have found one before it opened.
-    if (!e.letters.empty() && e.current >= 0) current = e.current + 1;
     e.current = current - 1;
     const Command chosen = PopUpMenuSelect(menu, at, current);
     if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
-    if (chosen.item > 0)
-        choose(chosen.item - 1);
-    else if (keys.direction != 0)
-        ActiveEdit::enterNext(*host, keys.direction > 0);
+    e.letters.clear();
+    if (chosen.item > 0) return choose(chosen.item - 1);
+    if (input.direction == 0) return;
+    if (input.found >= 0 && e.choices[size_t(input.found)].kind == Choice::Value) {
+        if (!e.writable) return questions().report({Fail::FieldNotWritable, {}, {}});
+        setValue(e.choices[size_t(input.found)].value); // alone, though Shift is held to go back
+        if (e.modified || e.host != host) return;       // it was refused
+    }
+    ActiveEdit::enterNext(*host, input.direction > 0);
 }
 
 bool choiceKey(const KeyPress &key) {
@@ -268,10 +309,11 @@ bool choiceKey(const KeyPress &key) {
     const bool opens = key.key == Qt::Key_Space || key.key == Qt::Key_Return;
     if (e.kind == Edit::Menu) {
         e.letters.clear();
-        if (uint8_t(key.character) > ' ' && !e.choices.empty())
-            typeAhead(key.character);
-        else if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key))
+        if (uint8_t(key.character) > ' ' && !e.choices.empty()) {
+            if (!typeAhead(key.character)) e.letters.clear();
+        } else if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key)) {
             return false;
+        }
         openMenu();
         return true;
     }

@@ -427,6 +427,36 @@ TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
     later({Qt::Key_Tab});
     program.key(Qt::Key_Escape);
     EXPECT_EQ(program.inField(), "Righe::Articolo");
+    EXPECT_EQ(program.value("Tipo"), "Emessa");
+
+    program.click("Segni");
+    later({Qt::Key_P, Qt::Key_Tab});
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.inField(), "Righe::Articolo");
+    EXPECT_EQ(program.value("Tipo"), "Pagata") << "found by its letter";
+    later({Qt::Key_X, Qt::Key_Tab});
+    program.key(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(program.value("Tipo"), "Pagata") << "nothing begins so";
+}
+
+TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
+    Program program(Invoices);
+    for (const char *clicked : {"Note", "Tipo"}) {
+        program.click("Segni");
+        QTimer::singleShot(90, [&] {
+            QWidget *canvas = program.window().window().widget(), *menu = QApplication::activePopupWidget();
+            const Rect16 box = program.window().placeOf({program.object(clicked), 1, 1});
+            const QPoint at =
+                canvas->mapToGlobal(QPoint(box.left, box.top + 5)); // the menu begins right of it
+            for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+                QMouseEvent mouse(type, menu->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
+                QApplication::sendEvent(menu, &mouse);
+            }
+        });
+        program.key(Qt::Key_Tab);
+        EXPECT_FALSE(QApplication::activePopupWidget());
+        EXPECT_EQ(program.inField(), clicked);
+    }
 }
 
 TEST(Typing, TheListBelowAFieldFollowsWhatIsTyped) {
