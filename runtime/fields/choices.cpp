@@ -241,7 +241,7 @@ int firstHeld() {
 
 void openPending() {
     Edit &e = edit();
-    if (!e.pending || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
+    if (!e.pending || isScriptRunning() || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
     e.pending = false;
     e.kind == Edit::Menu ? openMenu() : openList(true);
 }

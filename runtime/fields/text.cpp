@@ -404,6 +404,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         return true;
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
+    openPending(); // what is typed fast is the list's too
     if (listKey(key)) return true;
     if (key.key == Qt::Key_Escape) {
         if (e.hasList()) openList(false);
@@ -537,7 +538,7 @@ void ActiveEdit::draw() {
 }
 
 void ActiveEdit::idle() {
-    if (edit().pending && !isScriptRunning()) openPending(); // a script went there
+    openPending(); // a script went there, or it had to wait
     if (!text()) return;
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;
