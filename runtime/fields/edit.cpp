@@ -162,6 +162,7 @@ void closeField() {
     e.choices.clear();
     e.current = -1;
     e.letters.clear();
+    e.found.clear();
     e.undo = {};
 }
 
@@ -304,8 +305,21 @@ bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {
              key.relationship == field.relationship));
 }
 
-FieldValue Edit::value() {
+StyledText Edit::meant() const {
     StyledText typed = text->QTECopyData();
+    if (kind != Typed || typed.text == before) return typed;
+    // Nobody's number is a name: the letters have found the row that has it.
+    if (!found.empty() && !isText()) {
+        const QString letters = toQString(typed.text);
+        if (std::ranges::any_of(letters, [](QChar c) { return c.isLetter(); }) &&
+            std::ranges::none_of(letters, [](QChar c) { return c.isDigit(); }))
+            return {found, {}, {}};
+    }
+    return typed;
+}
+
+FieldValue Edit::value() {
+    StyledText typed = meant();
     // Paragraphs as the layout has them are not the text's own.
     if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll)
         typed.paras.clear();

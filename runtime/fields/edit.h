@@ -60,6 +60,7 @@ struct Edit : LiveField {
     std::vector<Choice> choices;
     int current = -1; // among them, for the keys
     Text letters;     // typed quickly, to find one
+    Text found;       // the value marked in the list below the field; known also once that has closed
     uint32_t lettersAt = 0;
     bool pending = false; // list or menu open as soon as there is time
 
@@ -74,6 +75,7 @@ struct Edit : LiveField {
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
+    StyledText meant() const; // by what was typed
     FieldValue value() override;
     std::optional<FieldValue> signedNumber(const Text &typed); // as people write amounts below zero
     void stored() override;

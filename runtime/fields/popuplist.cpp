@@ -127,10 +127,17 @@ int find(const Text &typed, bool wholeOnly) {
     return best;
 }
 
+void mark(int row) {
+    Edit &e = edit();
+    dropDown->list.select(row);
+    const bool isValue = row >= 0 && e.choices[size_t(row)].kind == Choice::Value;
+    e.found = isValue ? e.choices[size_t(row)].value : Text();
+}
+
 void selectTyped() {
     const auto [start, end] = typedRange();
     const Text typed = edit().text->QTEGetText().substr(size_t(start), size_t(end - start));
-    dropDown->list.select(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
+    mark(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
 }
 
 } // namespace
@@ -188,6 +195,7 @@ void closeList() {
 }
 
 void followTyping() {
+    edit().found.clear();
     if (!dropDown) return;
     dropDown->isUsed = edit().modified;     // else all was taken back
     const auto [start, end] = typedRange(); // more than that may have been deleted
@@ -213,7 +221,7 @@ bool listKey(const KeyPress &key) {
         int row = now < 0 ? (by > 0 ? 0 : last) : std::clamp(now + by, 0, last);
         while (row >= 0 && row <= last && choices[size_t(row)].kind == Choice::Line)
             row += step;
-        if (row >= 0 && row <= last) list.select(row);
+        if (row >= 0 && row <= last) mark(row);
         dropDown->isUsed = true;
         return true;
     };

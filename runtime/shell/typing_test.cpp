@@ -527,6 +527,49 @@ record
     }
 }
 
+// People look for a customer by his name; the payment needs his number.
+TEST(Typing, LettersInANumberFieldMeanTheRowThatTheyHaveFound) {
+    Program program(R"(
+field Codice number
+field Nome text
+field Cliente number
+field Scritto text
+field Nota text
+value list Clienti from Codice with Nome
+layout Scheda
+  body 300
+    field Cliente 10 10 200 18 popup Clienti
+    field Scritto 10 40 200 18 popup Clienti
+    field Nota 10 250 200 18
+table Codice | Nome
+  40 | Serra Dario
+  41 | Serra Luca
+  7 | Galleria Blu
+)");
+    const struct {
+        const char *field, *typed;
+        std::vector<Qt::Key> then;
+        const char *after;
+    } cases[] = {{"Cliente", "serra", {}, "40"},
+                 {"Cliente", "galleria b", {}, "7"},
+                 {"Cliente", "serra", {Qt::Key_Down}, "41"},
+                 {"Cliente", "serra", {Qt::Key_Escape}, "40"},
+                 {"Cliente", "serra", {Qt::Key_Backspace, Qt::Key_X}, "serrx"},
+                 {"Cliente", "4", {}, "4"},
+                 {"Scritto", "serra", {}, "serra"}};
+    for (const auto &[field, typed, then, after] : cases)
+        for (const bool byClick : {false, true}) {
+            SCOPED_TRACE(std::string(field) + ' ' + typed + (byClick ? ", click" : ", Tab"));
+            program.click(field);
+            program.type(typed);
+            for (const Qt::Key key : then)
+                program.key(key);
+            byClick ? program.click("Nota") : program.type("\t");
+            EXPECT_EQ(program.value(field), after);
+            program.key(Qt::Key_Enter);
+        }
+}
+
 TEST(Typing, AListThatWasOnlyOpenedChangesNothing) {
     Program program(R"(
 value list Luoghi
