@@ -315,7 +315,16 @@ StyledText Edit::meant() const {
             std::ranges::none_of(letters, [](QChar c) { return c.isDigit(); }))
             return {found, {}, {}};
     }
-    return typed;
+    // A line break behind the only line is the trace of a key or of a copied line, and nobody would see it.
+    const size_t end = typed.text.find('\r');
+    if (isByScript || end == Text::npos || typed.text.find_first_not_of('\r', end) != Text::npos)
+        return typed;
+    const Rect16 box =
+        RotateRectQuarter(host->placeOf(place), (object().rotation % 3600 + 3600) % 3600); // as if unturned
+    const auto [top, bottom] = text->QTEGetLineBand(0);
+    const bool isSeen = box.height() >= 2 * (bottom - top);
+    const bool isListed = std::ranges::count(choices, typed.text.substr(0, end), &Choice::value);
+    return isSeen && !isListed ? typed : text->QTECopyData(0, int(end));
 }
 
 FieldValue Edit::value() {
@@ -385,10 +394,13 @@ bool storeTyped(bool endsUndo) {
         return std::ranges::all_of(containerTools(),
                                    [](const ContainerTools &t) { return !t.store || t.store(); });
     }
-    const bool isByScript = std::exchange(e.isByScript, false);
-    if (!e.text || !e.modified) return true;
+    if (!e.text || !e.modified) {
+        e.isByScript = false;
+        return true;
+    }
     tellTyping(Typing::Left);
     FieldValue typed = e.value();
+    const bool isByScript = std::exchange(e.isByScript, false);
     if (typed.isEmpty() && e.before.empty()) {
         e.modified = false;
         return true;
@@ -415,6 +427,7 @@ bool storeTyped(bool endsUndo) {
             e.modified = false;
             e.host->redraw(e.host->area());
         }
+        e.pending = e.hasList(); // it was closed to leave, and helps to correct the value
         return false;
     }
     if (code == 0 && begins) keepBegun(record);

@@ -204,8 +204,9 @@ TEST(Refusals, WhoCorrectsAValueComesToItWhereverItStands) {
 
 // Else Return would end a line in the text, unseen.
 TEST(Refusals, TheListBelowARefusedValueOpensAgain) {
-    Program program("field Codice text\n  required\nvalue list Codici\n  LA-03\n  LA-04\nlayout Scheda\n"
-                    "  body 300\n    field Codice 10 10 200 18 popup Codici\nrecord\n  Codice: LA-04\n");
+    Program program(
+        "field Codice text\n  required\n  in Codici\nvalue list Codici\n  LA-03\n  LA-04\nlayout Scheda\n"
+        "  body 300\n    field Codice 10 10 200 18 popup Codici\nrecord\n  Codice: LA-04\n");
     program.click("Codice");
     program.key(Qt::Key_A, Qt::ControlModifier);
     program.key(Qt::Key_Delete);
@@ -219,6 +220,18 @@ TEST(Refusals, TheListBelowARefusedValueOpensAgain) {
     program.key(Qt::Key_Return);
     EXPECT_TRUE(ActiveEdit::leave());
     EXPECT_EQ(program.value("Codice"), "LA-03");
+
+    program.click("Codice");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("LA-05");
+    {
+        User user(answers({Corrects}));
+        program.key(Qt::Key_Tab);
+    }
+    program.key(Qt::Key_Backspace);
+    program.type("4\n");
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Codice"), "LA-04") << "refused by its own list";
 }
 
 TEST(Refusals, EachRequiredFieldIsAskedAboutForItself) {

@@ -570,6 +570,44 @@ table Codice | Nome
         }
 }
 
+// It would be stored unseen, and the value equal to no other.
+TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
+    Program program(R"(
+value list Stati
+  Iscritto
+  Ritirato
+field Nome text
+field Stato text
+field Nota text
+layout Scheda
+  body 300
+    field Nome 10 10 200 18
+    field Stato 10 40 200 60 popup Stati
+    field Nota 10 120 200 60
+script Metti
+  insert result Nome all = "Bea¶"
+record
+)");
+    const struct {
+        const char *field, *typed, *after;
+    } cases[] = {{"Nome", "Anna\n", "Anna"},
+                 {"Nome", "Anna\nBea\n", "Anna\nBea\n"},
+                 {"Stato", "Iscritto\n", "Iscritto"},
+                 {"Stato", "Sospeso\n", "Sospeso\n"},
+                 {"Nota", "Anna\n", "Anna\n"}};
+    for (const auto &[field, typed, after] : cases) {
+        program.click(field);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Escape);
+        program.type(typed);
+        program.key(Qt::Key_Enter);
+        EXPECT_EQ(program.value(field), after) << field;
+    }
+    program.key(Qt::Key_1, Qt::ControlModifier);
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Nome"), "Bea\n") << "a script knows what it inserts";
+}
+
 TEST(Typing, AListThatWasOnlyOpenedChangesNothing) {
     Program program(R"(
 value list Luoghi
