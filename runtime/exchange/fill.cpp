@@ -1,5 +1,6 @@
 #include "runtime/exchange/infile.h"
 #include "runtime/records/matches.h"
+#include "runtime/records/serials.h"
 
 #include <algorithm>
 #include <cmath>
@@ -98,7 +99,7 @@ public:
     Failure run() {
         std::optional<NoAutomatic> off;
         if (!m_options.automatic) off.emplace();
-        if (Failure failure = m_replaces ? Failure() : passAllNumbers()) return failure;
+        if (Failure failure = m_replaces ? Failure() : findSerials()) return failure;
         for (bool more = true; more;) {
             Action action;
             m_batch = {};
@@ -109,7 +110,7 @@ public:
             // What a full disk does not take waits in memory: no more of it.
             if (!DBFlushBuffers()) return Fail::DiskFull;
         }
-        return {};
+        return passTaken();
     }
 
 private:
@@ -117,12 +118,72 @@ private:
         CatalogKey field;
         DataType type;
         int repetitions; // 0: goes nowhere
+        bool numbers = false;
     };
 
-    Failure passAllNumbers() {
+    // ---- Numbers that new records get, or bring
+
+    struct Serial {
+        Bytes field;
+        BroughtSerials coming;
+        bool isPassed = false; // the count: all that there are and that come
+    };
+
+    Failure findSerials() {
+        for (const Bytes &field : uniqueSerials(m_document))
+            m_serials.push_back({field, BroughtSerials(m_document, field)});
+        if (!m_options.looksAhead) return {};
+        for (TakenColumn &column : m_columns) {
+            FieldDefinition field;
+            column.numbers = column.repetitions > 0 && column.field == CatalogKey{{}, column.field.field} &&
+                             std::ranges::count(m_serials, column.field.field, &Serial::field) > 0 &&
+                             GetFieldDefinition(m_document, column.field.field, field) &&
+                             field.state == FullAccess;
+        }
+        return std::ranges::count(m_columns, true, &TakenColumn::numbers) > 0 ? lookAhead() : Failure();
+    }
+
+    // A row that cannot be read is told when its turn comes.
+    Failure lookAhead() {
+        while (!m_options.progress || m_options.progress->step(0)) {
+            const Answer<Row> row = m_rows.next();
+            if (!row) break;
+            const OwnNumbers numbers = numbersOf(*row);
+            for (Serial &serial : m_serials)
+                if (const auto own = numbers.find(serial.field); own != numbers.end())
+                    serial.coming.add(own->second.text.text);
+        }
+        return m_rows.rewind();
+    }
+
+    OwnNumbers numbersOf(const Row &row) {
+        OwnNumbers numbers;
+        for (size_t i = 0; i < std::min(row.size(), m_columns.size()); ++i) {
+            if (!m_columns[i].numbers || row[i].empty()) continue;
+            const std::optional<FieldValue> value = converted(row[i][0], m_columns[i].type);
+            if (value && !value->isEmpty()) numbers[m_columns[i].field.field] = *value;
+        }
+        return numbers;
+    }
+
+    // Before the first record that needs one: who brings all leaves the count as it is.
+    Failure passFor(const OwnNumbers &own) {
+        for (Serial &serial : m_serials) {
+            if (serial.isPassed || own.contains(serial.field)) continue;
+            if (Failure failure = passNumbers(m_document, serial.field)) return failure;
+            if (Failure failure = serial.coming.pass()) return failure;
+            serial.isPassed = true;
+        }
+        return {};
+    }
+
+    // Whoever sees the next number, as in "Sostituisci", may use it.
+    Failure passTaken() {
         Action action;
-        const Failure failure = passNumbers(m_document);
-        return failure ? failure : action.commit();
+        for (const Serial &serial : m_serials)
+            if (Failure failure = serial.isPassed ? Failure() : passTakenNumbers(m_document, serial.field))
+                return failure;
+        return action.commit();
     }
 
     // Once it can be told how many records there will be.
@@ -167,11 +228,14 @@ private:
 
     // What follows from the values may fail, as a lookup does without its file: then they come in without it.
     Failure store(const Row &row) {
-        Failure failure = tryToStore(row);
+        const OwnNumbers numbers = numbersOf(row);
+        Failure failure = passFor(numbers);
+        if (failure) return failure;
+        failure = tryToStore(row, numbers);
         if (failure && m_options.strict) return failure;
         if (failure && !isFatal(failure) && failure.code != Fail::NoAccess) {
             const NoAutomatic off;
-            failure = tryToStore(row);
+            failure = tryToStore(row, numbers);
         }
         if (isFatal(failure)) return failure;
         if (failure) {
@@ -182,12 +246,12 @@ private:
         return {};
     }
 
-    Failure tryToStore(const Row &row) {
+    Failure tryToStore(const Row &row, const OwnNumbers &numbers) {
         m_record = {};
         Action action;
         RecordCursor cursor(m_document, AllRecords);
         if (m_replaces) cursor.place(m_records[m_next - 1]);
-        if (Failure failure = m_replaces ? beginEdit(cursor) : addOneOfMany(cursor)) return failure;
+        if (Failure failure = m_replaces ? beginEdit(cursor) : addOneOfMany(cursor, numbers)) return failure;
         for (size_t i = 0; i < std::min(row.size(), m_columns.size()); ++i) {
             const size_t count =
                 std::min(row[i].size(),
@@ -259,6 +323,7 @@ private:
     Filled &m_filled, m_batch, m_record; // of all, of the action, of the record that is being stored
     std::optional<int32_t> m_dayZero;
     std::vector<TakenColumn> m_columns;
+    std::vector<Serial> m_serials; // whose values are all to differ
     bool m_replaces = false, m_hasWay = false;
     std::vector<Bytes> m_records; // to replace
     size_t m_next = 0;

@@ -222,6 +222,44 @@ TEST(Filling, NumbersNewRecordsBehindAllThatThereAre) {
     EXPECT_EQ(numbers, "3,7,,,8,9,10,11,");
 }
 
+// There is a record 20, and 5 is the next number. A second one is never brought.
+TEST(Filling, NumbersThatComeAreNeitherLostNorGivenTwice) {
+    const struct {
+        const char *rows, *numbers, *next;
+    } cases[] = {
+        {"a\t3\nb\t4\n", "3 F3 1,4 F4 2,", "5"},
+        {"a\t4\nb\t5\n", "4 F4 1,5 F5 2,", "21"},
+        {"a\nb\t21\nc\tx\n", "22 F22 1,21 F21 2,23 F23 3,", "24"},
+    };
+    for (const auto &[rows, expected, next] : cases) {
+        People people;
+        FieldEntry entry = Solution::entry("Codice", FieldDefinition::Data, NumberType, EntersSerial);
+        entry.definition.validation = ValidUnique;
+        const CatalogKey code = people.add(entry);
+        people.record({{code, "20"}});
+        entry.autoEnter.nextSerial = "5";
+        people.change(code, entry);
+        entry.name = "Protocollo";
+        entry.autoEnter.nextSerial = "1";
+        const CatalogKey second = people.add(entry);
+        FieldEntry label = Solution::entry("Sigla", FieldDefinition::Data, TextType, EntersFormula);
+        label.formula = people.compiled("\"F\" & Codice");
+        const CatalogKey shown = people.add(label);
+        people.fields = {people.fields[0], code};
+        const Filled filled = people.fill(people.put("a.tab", rows), {.looksAhead = true});
+        std::string numbers;
+        RecordCursor cursor(*people.document, AllRecords);
+        for (const Bytes &record : filled.records) {
+            cursor.place(record);
+            numbers += people.get(cursor, code) + " " + people.get(cursor, shown) + " " +
+                       people.get(cursor, second) + ",";
+        }
+        EXPECT_EQ(numbers, expected);
+        EXPECT_EQ(autoEnterOf(*people.document, code.field).nextSerial, next) << rows;
+        EXPECT_EQ(people.get(people.record(), code), next) << rows;
+    }
+}
+
 struct Stopping : Progress {
     explicit Stopping(int64_t at) : at(at) {}
     bool step(int64_t) override { return --at >= 0; }

@@ -67,7 +67,9 @@ constexpr int ProgressSteps = 1000;
 struct FillOptions {
     bool automatic = true; // lookups and values that the program enters; calculations are always worked out
     Progress *progress = nullptr; // of ProgressSteps
-    bool strict = false; // the first value that its field refuses, or its rules, ends it as a failure
+    bool strict = false;     // the first value that its field refuses, or its rules, ends it as a failure
+    bool looksAhead = false; // reads the rows twice where they bring numbers of `unique` serial fields: those
+                             // without one get none that another brings, and the others use none up
 };
 struct Filled {
     int added = 0, changed = 0;

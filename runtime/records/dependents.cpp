@@ -360,50 +360,35 @@ Failure BroughtSerials::pass() const {
     return setNextSerial(m_document, m_field, advanceSerial(m_furthest, m_by).valueOr(m_furthest));
 }
 
-namespace {
+std::vector<Bytes> uniqueSerials(Document &document) {
+    if (NoAutomatic::isOn() || document.readOnly()) return {};
+    return stateOf(document).definitions().uniqueSerials;
+}
 
-Failure passAll(Document &document, const Bytes &field) {
+Failure passNumbers(Document &document, const Bytes &field) {
     BroughtSerials taken(document, field);
     const auto use = [&](size_t, size_t, std::string_view text) { taken.add(Text(text)); };
     const Failure failure = readColumns(document, {field}, {}, use);
     return failure ? failure : taken.pass();
 }
 
-Answer<bool> isTaken(Document &document, const Bytes &field, const Text &number) {
+static Answer<bool> isTaken(Document &document, const Bytes &field, const Text &number) {
     const DataType type = DataType(stateOf(document).definitions().field(field)->definition.dataType);
     const Answer<std::vector<Bytes>> records =
         matches(document, field, {type, {number, {}, {}}, 0, &document});
     return records.failed() ? Answer<bool>(records.failure()) : Answer<bool>(records && !records->empty());
 }
 
-Failure passTaken(Document &document, const Bytes &field) {
+Failure passTakenNumbers(Document &document, const Bytes &field) {
     for (Text last;;) {
         const Text next = autoEnterOf(document, field).nextSerial;
         const Answer<bool> taken = isTaken(document, field, next);
         if (!taken || !*taken || next == last) return taken.failure(); // some counts end
         if (Failure failure = nextSerial(document, field).failure()) return failure;
         // "f-12" is none that "F-12" counts to: such ones are passed one by one.
-        if (Failure failure = last.empty() ? passAll(document, field) : Failure()) return failure;
+        if (Failure failure = last.empty() ? passNumbers(document, field) : Failure()) return failure;
         last = next;
     }
-}
-
-Failure forUniqueSerials(Document &document, Failure (&pass)(Document &, const Bytes &)) {
-    if (NoAutomatic::isOn() || document.readOnly()) return {};
-    const std::shared_ptr<const Definitions> definitions = stateOf(document).keptDefinitions();
-    for (const Bytes &field : definitions->uniqueSerials)
-        if (Failure failure = pass(document, field)) return failure;
-    return {};
-}
-
-} // namespace
-
-Failure passNumbers(Document &document) {
-    return forUniqueSerials(document, passAll);
-}
-
-Failure passTakenNumbers(Document &document) {
-    return forUniqueSerials(document, passTaken);
 }
 
 // ---- Values that depend on today's date

@@ -1,4 +1,5 @@
 #include "runtime/records/indexes.h"
+#include "runtime/records/recalculation.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
@@ -159,7 +160,24 @@ Failure copyValues(const RecordCursor &from, const RecordCursor &to) {
     return indexRecord(document, to.record());
 }
 
-Failure newRecord(RecordCursor &cursor, const RecordCursor *source, bool isOneOfMany = false) {
+Failure passAllTaken(Document &document) {
+    for (const Bytes &field : uniqueSerials(document))
+        if (Failure failure = passTakenNumbers(document, field)) return failure;
+    return {};
+}
+
+// At once, so that what is entered follows from them.
+Failure enterNumbers(const RecordCursor &made, const OwnNumbers &numbers, std::vector<Dependent> &due) {
+    for (const auto &[field, number] : numbers) {
+        const Answer<Held> held = holderOf(made, {{}, field});
+        if (Failure failure = held ? putResult(*held, number) : held.failure()) return failure;
+        std::erase_if(due, [&](const Dependent &dependent) { return dependent.field == field; });
+    }
+    return {};
+}
+
+// `numbers`: of one of many records.
+Failure newRecord(RecordCursor &cursor, const RecordCursor *source, const OwnNumbers *numbers = nullptr) {
     Document *document = cursor.document();
     if (!document) return Fail::NoRecord;
     const bool request = cursor.isRequest();
@@ -173,10 +191,11 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source, bool isOneOf
         if (Failure failure = copyValues(*source, made)) return failure;
     }
     if (!request) {
-        if (Failure failure = isOneOfMany ? Failure() : passTakenNumbers(*document)) return failure;
         const Definitions &definitions = stateOf(*document).definitions();
-        if (Failure failure = updateDependents(made, source ? definitions.copied : definitions.created))
+        std::vector<Dependent> due = source ? definitions.copied : definitions.created;
+        if (Failure failure = numbers ? enterNumbers(made, *numbers, due) : passAllTaken(*document))
             return failure;
+        if (Failure failure = updateDependents(made, due)) return failure;
     }
     cursor = made;
     return {};
@@ -473,8 +492,8 @@ Failure addRecord(RecordCursor &cursor) {
     return makesRelated(cursor) ? makeRelated(cursor) : newRecord(cursor, nullptr);
 }
 
-Failure addOneOfMany(RecordCursor &cursor) {
-    return newRecord(cursor, nullptr, true);
+Failure addOneOfMany(RecordCursor &cursor, const OwnNumbers &numbers) {
+    return newRecord(cursor, nullptr, &numbers);
 }
 
 Failure duplicateRecord(RecordCursor &cursor) {

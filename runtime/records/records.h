@@ -18,6 +18,8 @@
 #include "runtime/records/cursor.h"
 #include "runtime/records/lists.h"
 
+#include <map>
+
 namespace records {
 
 // With so many records it pays to choose ways that take a moment to begin. Tests change it.
@@ -115,9 +117,15 @@ Failure mayBegin(const RecordCursor &row);
 // in a field of unique values it gets the one beyond them all.
 Failure addRecord(RecordCursor &cursor);
 Failure duplicateRecord(RecordCursor &cursor);
-// For many records at once: the counts pass all numbers before the first one, and none is looked for then.
-Failure passNumbers(Document &document); // in an Action
-Failure addOneOfMany(RecordCursor &cursor);
+// For many records at once, which look for no numbers that are taken: the counts of these fields pass all of
+// them before. None while the program enters nothing.
+std::vector<Bytes> uniqueSerials(Document &document);
+Failure passNumbers(Document &document, const Bytes &field); // in an Action
+// `numbers`: those that it brings for such fields, whose counts stay as they are.
+using OwnNumbers = std::map<Bytes, FieldValue>;
+Failure addOneOfMany(RecordCursor &cursor, const OwnNumbers &numbers = {});
+// Only where the next number is taken: behind records that brought theirs. In an Action.
+Failure passTakenNumbers(Document &document, const Bytes &field);
 Failure deleteRecord(RecordCursor &cursor); // with the related ones that go with it
 // Once a day, when a file opens: calculations that depend on the date, and what older versions left out.
 Failure updateForToday(Document &document);

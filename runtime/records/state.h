@@ -287,9 +287,6 @@ Answer<FieldValue> stampOf(const Held &held);
 // What a lookup takes over; absent: the field stays as it is.
 Answer<FieldValue> lookedUpFor(const Held &held);
 
-// Where the next number of a new record is taken, the count goes on beyond all that there are.
-Failure passTakenNumbers(Document &document);
-
 // What follows from a changed value, from a new record or from a changed one.
 // A lookup that cannot be done keeps nobody from typing, unless it is what was asked for.
 enum class Lookups : uint8_t { Tried, Needed, IntoEmpty };
