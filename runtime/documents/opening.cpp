@@ -303,21 +303,31 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = tru
     return &document;
 }
 
+// Here: not read-only, nor another machine's.
+bool isWritten(Document &document) {
+    return !document.readOnly() && !OpenFiles::data(document).onHost;
+}
+
 Failure flush(Document &document) {
     const DocumentData &data = OpenFiles::data(document);
-    if (data.readOnly || data.onHost || engine::flush(data.file.cursor) == engine::kOk) return {};
+    if (!isWritten(document) || engine::flush(data.file.cursor) == engine::kOk) return {};
     return engineFailure(document.title());
+}
+
+Failure writeCount(Document &document) {
+    Action action;
+    FileSlot file = document.write();
+    if (!DBPutLongValue(file, at::RecordCount, uint32_t(document.recordCount())))
+        return engineFailure(document.title());
+    return action.commit();
 }
 
 // A file that can be written says that it was closed properly.
 Failure finishWriting(Document &document) {
-    DocumentData &data = OpenFiles::data(document);
-    if (data.readOnly || data.onHost) return {};
+    if (!isWritten(document)) return {};
     {
         Action action;
-        FileSlot file = document.write();
-        if (!DBPutLongValue(file, at::RecordCount, uint32_t(data.recordCount)))
-            return engineFailure(document.title());
+        if (Failure failure = writeCount(document)) return failure;
         countUse(document, false);
         if (Failure failure = action.commit()) return failure;
     }
@@ -441,9 +451,12 @@ Failure closeDocument(Document &document, bool anyway) {
         if (Failure failure = makeAlone(document)) return failure;
     Failure failure = finishWriting(document);
     if (failure && !anyway) return failure;
+    const int counted = document.recordCount();
     tellClosing(document);
+    // A new record that was still in edit goes with its window.
+    if (!failure && isWritten(document) && document.recordCount() != counted) failure = writeCount(document);
     if (Failure late = flush(document); !failure) failure = late; // what was to be remembered
-    if (!failure && !document.readOnly() && !OpenFiles::data(document).onHost)
+    if (!failure && isWritten(document))
         DBCompress(OpenFiles::data(document).file); // a failure leaves the file as it is
     OpenFiles::remove(document);
     return failure;

@@ -322,9 +322,7 @@ bool Engine::endCall() {
     const ScriptCall ended = std::move(m_calls.back());
     m_calls.pop_back();
     Document *document = documentById(ended.document);
-    if (ended.closesFile && document) {
-        if (const Failure failure = closeDocument(*document)) questions().report(failure);
-    }
+    if (ended.closesFile && document) closeBehindScript(*document);
     if (m_calls.empty() || !documentById(m_calls.back().document)) {
         halt();
         return false;
@@ -338,6 +336,30 @@ bool Engine::endCall() {
     else
         goToItsRow();
     return m_state == State::Running;
+}
+
+// What is edited in another file is still the caller's.
+void Engine::closeBehindScript(Document &document) {
+    const auto isEdited = [&] {
+        return ActiveEdit::isActive() &&
+               (ActiveEdit::host() == windowOf(document) || ActiveEdit::record()->document() == &document);
+    };
+    const int id = document.id();
+    Failure failure = isEdited() ? leaveAloud() : Failure();
+    if (!failure && documentById(id)) failure = closeDocument(document);
+    if (!failure) return;
+    if (failure.code == Fail::Stopped) { // the person goes on there
+        quitsAfterwards = false;
+        shown = id;
+    }
+    questions().report(failure);
+}
+
+Failure Engine::leaveAloud() {
+    errors.captured = false;
+    const Failure failure = leaveToClose();
+    setCapturesErrors(m_capturesErrors);
+    return failure;
 }
 
 void Engine::worksOn(int document) {

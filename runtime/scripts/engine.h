@@ -67,6 +67,9 @@ public:
     int shown = 0;                // id of the file that comes to the front at the end
     std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
     bool quitsAfterwards = false;
+    // As leaveToClose(), but a script that captures errors does not hear of a refused value in the person's
+    // place: it has ended, or ends the program.
+    Failure leaveAloud();
 
     void putAway(Document &document);     // its window: not every step brings it back
     void bringBack(Document &document);   // at the end, if it was put away
@@ -90,6 +93,7 @@ private:
     void timeIsUp();
     bool heedError();
     bool endCall();
+    void closeBehindScript(Document &document);
     void putAside(ScriptCall &waiting);
     void takeUp(ScriptCall &waiting);
     void goToItsRow();

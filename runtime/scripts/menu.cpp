@@ -189,6 +189,10 @@ bool mayQuit() {
     const bool asksItself = engine.errors.step == Step::Quit; // a script, or a solution's own button
     if (engine.state() != State::Idle && !engine.mayStop() && !asksItself) return false;
     engine.quitsAfterwards = false;
+    if (engine.leaveAloud()) {
+        engine.halt();
+        return false;
+    }
     for (Document *document : openDocuments()) {
         if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;
         if (std::ranges::count(closingScripts, document->id())) continue;

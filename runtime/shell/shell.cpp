@@ -304,7 +304,6 @@ bool Shell::quit(bool must) {
         scripts::halt();
     else if (!scripts::mayQuit())
         return false;
-    if (!must && scripts::leaveToClose()) return false;
     ActiveEdit::end();
     savePlace();
     while (!openDocuments().empty()) {

@@ -403,6 +403,71 @@ TEST(Shell, EndsWithTheSessionUnlessSomethingIsToBeFinished) {
     EXPECT_EQ(program.value("Nome"), "Dora");
 }
 
+// Whatever the closing script does in the record, or in another one.
+TEST(Shell, ANewRecordIsStoredWhenItsFileCloses) {
+    const struct {
+        const char *steps;
+        bool quits;
+        const char *names; // afterwards
+    } all[] = {{"set Visto = 1", true, "Anna,Dora,"},
+               {"set Visto = 1", false, "Anna,Dora,"},
+               {"new record\n  set Nome = \"Ultima\"", true, "Anna,Dora,Ultima,"},
+               {"new record\n  set Nome = \"Ultima\"", false, "Anna,Dora,Ultima,"}};
+    for (const auto &[steps, quits, names] : all) {
+        SCOPED_TRACE(steps);
+        Program program(("field Nome text\n  required\nfield Visto number\nlayout Scheda\n  body 100\n"
+                         "    field Nome 10 10 200 18\nclose with script Chiude\nscript Chiude\n  " +
+                         std::string(steps) + "\nrecord\n  Nome: Anna\n")
+                            .c_str());
+        program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+        program.click("Nome");
+        program.type("Dora");
+        if (quits)
+            program.shell().frame().close();
+        else
+            program.key(Qt::Key_W, Qt::ControlModifier);
+        ASSERT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+        program.restart();
+        RecordCursor record(program.document(), AllRecords);
+        std::string found;
+        for (bool more = record.goTo(1); more; more = record.step(1))
+            found += getValue(record, program.field("Nome")).valueOr({}).text.text + ",";
+        EXPECT_EQ(found, names);
+        EXPECT_EQ(program.document().recordCount(), record.count());
+    }
+}
+
+TEST(Shell, AValueThatItsFieldRefusesKeepsTheFileOpenBehindItsClosingScript) {
+    Program program("field Nome text\n  required\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+                    "close with script Chiude\nscript Chiude\n  capture errors on\n  new record\n"
+                    "record\n  Nome: Anna\n");
+    {
+        bool isTold = false;
+        User user({[&] {
+            isTold = true;
+            QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+        }});
+        program.shell().frame().close();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return isTold && scripts::state() == scripts::State::Idle; }));
+    }
+    program.settle();
+    ASSERT_EQ(program.inField(), "Nome");
+    program.type("Dora");
+    program.shell().frame().close();
+    EXPECT_TRUE(openDocuments().empty()) << "its script has run";
+    program.restart();
+    EXPECT_EQ(program.document().recordCount(), 2);
+}
+
+TEST(Shell, AFileThatClosesUnderANewRecordCountsTheOthers) {
+    Program program(People);
+    program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+    ASSERT_EQ(program.document().recordCount(), 4);
+    ASSERT_FALSE(closeDocument(program.document()));
+    program.restart();
+    EXPECT_EQ(program.document().recordCount(), 3);
+}
+
 TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
     Program program(People);
     {
