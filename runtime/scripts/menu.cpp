@@ -189,6 +189,7 @@ bool mayQuit() {
     const bool asksItself = engine.errors.step == Step::Quit; // a script, or a solution's own button
     if (engine.state() != State::Idle && !engine.mayStop() && !asksItself) return false;
     engine.quitsAfterwards = false;
+    if (engine.state() == State::Paused) engine.halt(); // else it would wait on behind the closing scripts
     if (engine.leaveAloud()) {
         engine.halt();
         return false;

@@ -33,7 +33,7 @@ Failure leaveToClose();
 Failure closeDamaged(Document &document, const Failure &failure);
 // Whether the program may end now, with what was being edited stored. False: that was refused; a closing
 // script has to end first; or a script that nobody may stop runs and does not end the program itself. Behind
-// closing scripts the frame is closed again.
+// closing scripts the frame is closed again. One that is paused ends here.
 bool mayQuit();
 
 enum class State { Idle, Running, Paused };

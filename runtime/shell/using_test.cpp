@@ -287,6 +287,23 @@ TEST(Using, AScriptThatNobodyMayStopEndsTheProgramItself) {
     EXPECT_FALSE(program.shell().frame().isVisible());
 }
 
+TEST(Using, AScriptThatWaitsEndsWithTheProgram) {
+    Program program(
+        "field Nome text\nclose with script Chiude\nscript Chiude\n  set Nome = \"chiuso\"\nrecord\n"
+        "file Altra.TB3\nfield Nota text\nscript Attende\n  pause\n  set Nota = \"dopo\"\nrecord\n");
+    const QString other = QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3");
+    program.shell().open({other});
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    program.shell().frame().close();
+    EXPECT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "chiuso");
+    program.shell().open({other});
+    EXPECT_EQ(program.value("Nota"), "");
+}
+
 TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
     Program program("field Nome text\nscript Chiede\n  find mode\n  pause\n  set Nome = \"dopo\"\nrecord\n");
     program.choose(Do::ScriptsMenu, 1);
