@@ -2,10 +2,13 @@
 
 #include "platform/engine/overwritten.h"
 #include "platform/resources/resources.h"
+#include "runtime/dialogs/names.h"
 #include "runtime/documents/documents.h"
 #include "runtime/upkeep/copies.h"
 #include "runtime/windows/unseen.h"
 #include "runtime/windows/windows.h"
+
+#include <QFileInfo>
 
 #include <sys/stat.h>
 
@@ -16,6 +19,7 @@ using namespace windows;
 namespace {
 
 constexpr int Lost = 6929, Save = 1, Prompt = 6930;
+constexpr int CopyTexts = 17, CopySuffix = 6;
 
 // Which file lay at the document's path when it was opened, or when its loss was told.
 struct Place {
@@ -38,11 +42,19 @@ struct Place {
     bool told = false;
 };
 
+// Another program may have put its own file there.
+std::string freePlace(const Document &document) {
+    const std::string path = document.path();
+    return QFileInfo::exists(QString::fromStdString(path))
+               ? dialogs::uniqueFile(path, GetIndString(CopyTexts, CopySuffix))
+               : path;
+}
+
 void saveLost(Document &document, const std::function<void(const std::string &)> &open) {
     const int id = document.id();
     for (;;) {
-        const std::string path =
-            questions().saveFile(resources::GetString(Prompt), document.path(), resources::GetString(5171));
+        const std::string path = questions().saveFile(resources::GetString(Prompt), freePlace(document),
+                                                      resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return;
         ActiveEdit::end(); // what is being typed comes along
         // Record by record: at its path is another file, or none.
