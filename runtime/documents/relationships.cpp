@@ -8,6 +8,7 @@
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/storedrecords.h"
 
+#include <QDateTime>
 #include <QFileInfo>
 
 #include <algorithm>
@@ -28,19 +29,48 @@ bool isScriptHearing() {
 }
 
 struct Missing {
-    Text title;
-    std::string path;      // where another program has it: it will give it back
-    bool wasAsked = false; // else a person still may be
-    std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now();
+    using Clock = std::chrono::steady_clock;
+    struct Found { // in its place
+        std::string path;
+        qint64 date = 0, size = 0;
+        bool operator==(const Found &) const = default;
+    };
 
-    bool isOver() {
+    Text title;
+    std::string path;       // where another program has it: it will give it back
+    bool wasAsked = false;  // else a person still may be
+    bool isRefused = false; // it is there, and its password is not given
+    Found found = {};
+    bool hasChanged = false; // since it was needed
+    Clock::time_point next = Clock::now() + pause();
+
+    bool isOver(Document &document, const Bytes &reference) {
         if (!wasAsked && !isScriptHearing()) return true;
-        constexpr std::chrono::milliseconds Pause(200); // values of thousands of records may ask
-        const auto now = std::chrono::steady_clock::now();
-        if (path.empty() || now - asked < Pause) return false;
-        asked = now;
-        return engine::check(path) == engine::kOk;
+        const auto begun = Clock::now();
+        if (isRefused || begun < next) return false;
+        const bool isThere =
+            path.empty() ? hasComeBack(document, reference) : engine::check(path) == engine::kOk;
+        const auto ended = Clock::now();
+        constexpr std::chrono::milliseconds Slow(200); // a network folder that is gone, say
+        next = ended + (ended - begun < Slow ? pause() : std::chrono::minutes(10));
+        return isThere;
     }
+    // A file that is still being copied would be called damaged: it has to stay the same between two looks.
+    bool hasComeBack(Document &document, const Bytes &reference) {
+        const Found before = std::exchange(found, look(document, reference));
+        if (found == before) return hasChanged && !found.path.empty();
+        hasChanged = true;
+        return false;
+    }
+    static Found look(Document &document, const Bytes &reference) {
+        const std::string path = placeOfSolution(document, reference).valueOr({});
+        const QFileInfo file(QString::fromStdString(path));
+        return path.empty() ? Found() : Found{path, file.lastModified().toMSecsSinceEpoch(), file.size()};
+    }
+
+private:
+    // Values of thousands of records may ask.
+    std::chrono::milliseconds pause() const { return std::chrono::milliseconds(path.empty() ? 1000 : 200); }
 };
 
 // What a file knows of its related files: which are open, and which were looked for in vain.
@@ -160,10 +190,11 @@ Text titleOfReference(Document &document, const Bytes &reference) {
     return name.substr(0, name.rfind('.'));
 }
 
-Missing whyMissing(Document &document, const Bytes &reference) {
-    const std::string path = placeOfSolution(document, reference).valueOr({});
-    const bool isBusy = !path.empty() && engine::check(path) == engine::kOpenElsewhere;
-    return {titleOfReference(document, reference), isBusy ? path : std::string(), !isScriptHearing()};
+Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure) {
+    const Missing::Found found = Missing::look(document, reference);
+    const bool isBusy = !found.path.empty() && engine::check(found.path) == engine::kOpenElsewhere;
+    return {titleOfReference(document, reference), isBusy ? found.path : std::string(), !isScriptHearing(),
+            failure.code == Fail::Stopped, found};
 }
 
 // What an action failed for.
@@ -245,7 +276,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (const auto known = related.open.find(named); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;
     if (const auto missing = related.missing.find(named); missing != related.missing.end()) {
-        if (!missing->second.isOver()) return {};
+        if (!missing->second.isOver(document, named)) return {};
         related.missing.erase(missing);
     }
 
@@ -262,7 +293,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
-        related.missing.emplace(reference, whyMissing(document, reference));
+        related.missing.emplace(reference, whyMissing(document, reference, file.failure()));
     return file;
 }
 
