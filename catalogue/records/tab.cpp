@@ -91,11 +91,7 @@ qlonglong frmTab::IDCorrente() const {
 }
 
 qlonglong frmTab::IDScelto() const {
-    return scelta_ || propria_ == 0 ? IDCorrente() : 0;
-}
-
-void frmTab::ritoccata() {
-    scelta_ = IDCorrente() == nuova_;
+    return scelta_ || (propria_ == 0 && nuova_ == 0) ? IDCorrente() : nuova_;
 }
 
 // Without a voice to show none is current, so that closing the window again changes no record.
@@ -146,8 +142,7 @@ void frmTab::controlla(int, const QString &text, bool *cancel) {
     if (*cancel)
         iMessaggio(
             empty ? "Non e' possibile inserire una descrizione vuota!" : "Voce gia' presente in elenco!", 0);
-    else
-        ritoccata();
+    scelta_ = false;
 }
 
 // Several fields may share one list, in other collections too: each of them is asked.
@@ -167,11 +162,13 @@ void frmTab::elimina() {
     const qlonglong id = IDCorrente();
     if (id == 0) return;
     if (inUso(id)) {
-        ritoccata();
+        scelta_ = false;
         return void(iMessaggio("Impossibile cancellare una voce utilizzata nelle raccolte!", 0));
     }
     dbTab_.recordset()->remove();
     dbTab_.recordset()->moveTo(-1); // the next voice was not chosen
+    if (id == nuova_) nuova_ = 0;
+    scelta_ = false;
 }
 
 void frmTab::impostaPredefinito(qlonglong id) {
@@ -179,7 +176,7 @@ void frmTab::impostaPredefinito(qlonglong id) {
                                   "WHERE TipoTab = ? AND TipoRac = ?",
                                   {id, list_, owner_});
     mostra(id);
-    ritoccata();
+    scelta_ = false;
 }
 
 } // namespace catalogue

@@ -19,8 +19,9 @@ public:
     // The voice to start on, the field's own; with 0, none is current until the user chooses one.
     void ValoreCorrente(qlonglong id);
     qlonglong IDCorrente() const; // of the list, or 0
-    // The voice for the field when the window has closed; 0: it keeps its own. One that was only corrected,
-    // made the default or found in use goes into an empty field alone.
+    // The voice for the field when the window has closed; 0: it keeps its own. Where the current one was only
+    // corrected, made the default or found in use, it is the one added last; without any, an empty field
+    // takes the current one.
     qlonglong IDScelto() const;
 
 protected:
@@ -35,7 +36,6 @@ private:
     bool bEsisteGia(const QString &text, qlonglong except = 0) const;
     bool inUso(qlonglong id) const;
     void mostra(qlonglong id); // reads the list again
-    void ritoccata();          // the current voice, which is not thereby chosen
 
     QString list_;
     int owner_ = -1;

@@ -131,8 +131,10 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
         for (int row = 0; row < grid->rowCount(); ++row)
             if (grid->cell(row, 0) == voice) grid->setCurrentRow(row);
         grid->edit(grid->currentIndex());
-        grid->findChildren<QLineEdit *>().last()->setText(text);
-        EXPECT_TRUE(grid->commitEdit());
+        auto *cell = grid->findChildren<QLineEdit *>().last();
+        cell->setText(text);
+        QTest::keyClick(cell, Qt::Key_Backtab);
+        EXPECT_EQ(grid->commitEdit(), user.messages.isEmpty());
     };
     editor.ValoreCorrente(id("Jazz"));
     EXPECT_EQ(editor.IDScelto(), id("Jazz"));
@@ -147,8 +149,16 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
     add("Bleus");
     correct("Bleus", "Blues");
     EXPECT_EQ(editor.IDScelto(), id("Blues"));
+    correct("Rock duro", "Rock");
+    EXPECT_EQ(editor.IDScelto(), id("Blues"));
+    grid->setCurrentRow(0);
+    press("cmdElimina");
+    EXPECT_EQ(editor.IDScelto(), 0);
 
     editor.ValoreCorrente(0); // an empty field
     correct("Jazz", "Jazz freddo");
     EXPECT_EQ(editor.IDScelto(), id("Jazz freddo"));
+    editor.ValoreCorrente(id("Jazz freddo"));
+    correct("Rock", "Lirica");
+    EXPECT_EQ(editor.IDScelto(), 0) << "a refused correction chooses nothing either";
 }

@@ -402,6 +402,13 @@ QItemSelectionModel::SelectionFlags Grid::selectionCommand(const QModelIndex &in
                : QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows;
 }
 
+// Tab ends the edit and stays: the next row would be current though nobody chose it.
+void Grid::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) {
+    const bool moves =
+        hint == QAbstractItemDelegate::EditNextItem || hint == QAbstractItemDelegate::EditPreviousItem;
+    QTableView::closeEditor(editor, moves ? QAbstractItemDelegate::NoHint : hint);
+}
+
 bool Grid::viewportEvent(QEvent *event) {
     if (event->type() != QEvent::ToolTip) return QTableView::viewportEvent(event);
     showCutCell(*this, *static_cast<QHelpEvent *>(event));
