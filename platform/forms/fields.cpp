@@ -129,23 +129,16 @@ void PlacesEdit::closeUp() {
 void PlacesEdit::keyPressEvent(QKeyEvent *event) {
     if (isModifier(*event)) return QLineEdit::keyPressEvent(event);
     const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
-    const bool pastes = event->matches(QKeySequence::Paste), command = isCommand(*event);
+    const bool pastes = typedOver() && event->matches(QKeySequence::Paste), command = isCommand(*event);
     const bool digit = !command && !event->text().isEmpty() && event->text().at(0).isDigit();
-    if (!first) {
-        if (digit || pastes) closeUp();
-        return typeKey(event);
+    const bool erases = !command && (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace);
+    if (first && erases) return startOver();
+    if (pastes || digit) first ? startOver() : closeUp();
+    if (!pastes) return typeKey(event);
+    for (const QChar c : QApplication::clipboard()->text().trimmed()) {
+        QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
+        typeKey(&typed);
     }
-    if (pastes) {
-        startOver();
-        for (const QChar c : QApplication::clipboard()->text().trimmed()) {
-            QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
-            typeKey(&typed);
-        }
-        return;
-    }
-    const bool erases = event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace;
-    if (!command && (erases || digit)) startOver();
-    if (command || !erases) typeKey(event);
 }
 
 // ---- MaskedEdit
@@ -313,6 +306,12 @@ void TimeEdit::setValue(const QVariant &value) {
     const qlonglong seconds = qBound(0LL, value.toLongLong(), 99LL * 3600 + 59 * 60 + 59);
     setText(formatValue(seconds, "hh:mm:ss").rightJustified(8, '0'));
     setCursorPosition(0);
+}
+
+// One without a time is full of zeros, and behind them no digit has room.
+void TimeEdit::closeUp() {
+    if (!hasSelectedText() && cursorPosition() == displayText().size() && value() == 0) startOver();
+    PlacesEdit::closeUp();
 }
 
 QString TimeEdit::rawData() const {

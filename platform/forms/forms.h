@@ -192,10 +192,10 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
     virtual bool typedOver() const { return !inputMask().isEmpty(); }
     virtual void startOver();
+    virtual void closeUp();
     virtual void typeKey(QKeyEvent *event) { QLineEdit::keyPressEvent(event); }
 
 private:
-    void closeUp();
     bool entered_ = false; // and no key pressed since
 };
 
@@ -258,6 +258,7 @@ public:
     QString rawData() const;
 
 protected:
+    void closeUp() override;
     void typeKey(QKeyEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
 

@@ -357,6 +357,7 @@ TEST(Fields, TakeAllDigitsWhereverTheyWereClicked) {
     QWidget window;
     MaskedEdit year(4, 0, false, &window);
     DateEdit date(&window);
+    TimeEdit length(true, &window);
     window.show();
     window.activateWindow();
     letEventsThrough();
@@ -369,9 +370,13 @@ TEST(Fields, TakeAllDigitsWhereverTheyWereClicked) {
                  {&year, "", 4, "1923", "1923"},
                  {&year, "19", 4, "23", "1923"},
                  {&year, "1923", 2, "45", "1945"},
+                 {&year, "", 2, "12,5", "12,5"},
                  {&date, "--", 6, "31121999", "31-12-1999"},
+                 {&date, "--", 6, "5/3/1999", "5-3-1999"},
                  {&date, "31-12-", 10, "1999", "31-12-1999"},
-                 {&date, "31-12-1999", 4, "1", "31-11-1999"}};
+                 {&date, "31-12-1999", 4, "1", "31-11-1999"},
+                 {&length, "00:00:00", 8, "3.45", "3:45:"},
+                 {&length, "00:00:00", 6, "45", "00:00:45"}};
     for (const auto &[field, before, caret, typed, after] : cases)
         for (const bool pasted : {false, true}) {
             field->setFocus(Qt::TabFocusReason);
