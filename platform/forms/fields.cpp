@@ -135,7 +135,8 @@ void PlacesEdit::keyPressEvent(QKeyEvent *event) {
     if (first && erases) return startOver();
     if (pastes || digit) first ? startOver() : closeUp();
     if (!pastes) return typeKey(event);
-    for (const QChar c : QApplication::clipboard()->text().trimmed()) {
+    static const QRegularExpression currency("^[^\\d.,-]+\\.?"); // "L. 24.000"
+    for (const QChar c : QApplication::clipboard()->text().trimmed().remove(currency).trimmed()) {
         QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
         typeKey(&typed);
     }

@@ -435,6 +435,11 @@ TEST(Fields, ReplaceTheirValueByWhatIsTyped) {
         }
     }
     EXPECT_EQ(worth.value(), 13);
+    worth.setFocus(Qt::TabFocusReason);
+    worth.selectAll();
+    QApplication::clipboard()->setText("L. 24.000");
+    QTest::keyClick(&worth, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(worth.value(), 24000);
     date.setFocus(Qt::TabFocusReason);
     QTest::keyClick(&date, Qt::Key_Delete);
     EXPECT_EQ(date.rawData(), "");
