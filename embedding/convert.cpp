@@ -91,7 +91,6 @@ int32_t TbOleConvertObjDlg(TbOleObject *object, const TbOleConvertRequest *reque
     }
     if (otherAspect) {
         TbOleSetDrawAspect(object, dialog.aspect(), 1);
-        object->needsStore = true;
         object->tell(TbOleMsgAspectChanged);
     }
     if (other || otherAspect) {

@@ -128,6 +128,9 @@ TEST_F(EmbeddingTest, OtherProgramsChangeTheFile) {
     ASSERT_TRUE(load(object, stored));
     EXPECT_TRUE(TbOleSave(object));
     EXPECT_FALSE(heard({TbOleMsgObjectSaved, 0})) << "it was only looked at";
+    EXPECT_TRUE(TbOleSetDrawAspect(object, TbOleIcon, 0));
+    EXPECT_TRUE(TbOleSave(object));
+    EXPECT_TRUE(heard({TbOleMsgObjectSaved, 0})) << "the host stores how it is shown";
     TbOleDeleteObject(object);
 }
 

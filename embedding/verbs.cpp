@@ -118,6 +118,7 @@ int32_t TbOleSetDrawAspect(TbOleObject *object, int32_t aspect, int32_t silent) 
     if (object->aspect == aspect) return 1;
     object->endEditing();
     object->aspect = aspect;
+    object->needsStore = true;
     object->refreshExtent(true);
     object->extentPending = false;
     if (!silent) object->tellChanged(0);
