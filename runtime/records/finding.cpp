@@ -332,8 +332,17 @@ Answer<Found> Search::run(const Request &request) {
         DataType type;
         Criterion criterion;
     };
-    std::vector<Waiting> last;
+    std::vector<Waiting> waiting;
     std::optional<Found> found;
+    const auto workOut = [&]() -> Failure {
+        if (!found && !waiting.empty()) found = recordsByKey(m_document);
+        for (const auto &[field, type, criterion] : std::exchange(waiting, {})) {
+            Answer<Found> some = scan(m_document, field, type, criterion, *found);
+            if (!some) return some.failure();
+            found = std::move(*some);
+        }
+        return {};
+    };
     for (const auto &[field, text] : request.wishes) {
         const Answer<FieldRef> known = resolveField(m_document, field);
         if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
@@ -343,20 +352,21 @@ Answer<Found> Search::run(const Request &request) {
         if (criterion->empty()) continue;
         if (found && found->empty()) continue;
         if (canWait(m_document, field, *criterion)) {
-            last.push_back({field.field, type, *criterion});
+            waiting.push_back({field.field, type, *criterion});
             continue;
         }
         const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion)
                                                               : related(field, *criterion);
-        if (!some) return some.failure();
-        found = found ? both(*found, *some) : *some;
+        if (some) {
+            found = found ? both(*found, *some) : *some;
+            continue;
+        }
+        // What cannot be looked for matters only where those before it have found something.
+        if (some.failure().code == Fail::Stopped) return some.failure();
+        if (Failure failure = workOut()) return failure;
+        if (!found || !found->empty()) return some.failure();
     }
-    if (!found && !last.empty()) found = recordsByKey(m_document);
-    for (const auto &[field, type, criterion] : last) {
-        Answer<Found> some = scan(m_document, field, type, criterion, *found);
-        if (!some) return some.failure();
-        found = std::move(*some);
-    }
+    if (Failure failure = workOut()) return failure;
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
 
