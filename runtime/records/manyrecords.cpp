@@ -417,12 +417,14 @@ static bool readsSumsBeside(Document &document, const Bytes &field, std::string_
     return itself && sums;
 }
 
-// Whether contents are those that the field has: an embedded object would go with them, and the other records
-// copy theirs from it.
-static bool isHeldBy(const RecordCursor &cursor, const CatalogKey &field, const FieldValue &contents) {
-    if (contents.type != ContainerType || contents.isEmpty() || contents.contents) return false;
-    const Answer<FieldValue> now = getValue(cursor, field);
-    return now && now->home == contents.home && now->text.text == contents.text.text;
+// An embedded object goes with the value that holds it, which may be one of those that get a new one: the
+// others copy it from memory.
+static Answer<NewValue> kept(const NewValue &value) {
+    if (!value.same || value.same->type != ContainerType) return value;
+    Answer<Contents> contents = contentsOf(*value.same);
+    if (contents.failed()) return contents.failure();
+    if (!contents || contents->form() != ContentForm::Object) return value;
+    return NewValue{contentsValue(std::move(*contents), value.same->home)};
 }
 
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
@@ -449,12 +451,11 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
             return failure;
         }
     }
+    const Answer<NewValue> given = kept(value);
+    if (!given) return given.failure();
     const auto replace = [&](RecordCursor &cursor) -> Failure {
-        const Answer<FieldValue> next = valueFor(value, cursor, field.field);
-        const bool isSource = value.same && isHeldBy(cursor, field, *value.same);
-        const Failure failure = !next      ? next.failure()
-                                : isSource ? Failure()
-                                           : setValue(cursor, field, *next, {false, {}});
+        const Answer<FieldValue> next = valueFor(*given, cursor, field.field);
+        const Failure failure = next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
         changed += !failure;
         return failure;
     };

@@ -328,10 +328,18 @@ TEST(ManyRecords, EachGetAnEmbeddedObjectOfTheirOwn) {
     Action action;
     must(setValue(source, photo, contentsValue(Contents(Item{{"EMBO", "lettera"}}))));
     must(action.commit());
+    const auto changes = [&] {
+        FileSlot slot = file->read();
+        Text count;
+        DBGet(slot, at::Records + source.record() + at::record::Changes, count);
+        return count;
+    };
+    const Text before = changes();
     const auto progress = questions().progress(0, 0, true);
     int changed = 0;
     must(replaceValues(*file, AllRecords, photo, {must(getValue(source, photo))}, *progress, changed));
     EXPECT_EQ(changed, 3);
+    EXPECT_NE(changes(), before) << "all are modified, as with other values";
     EXPECT_EQ(itemKeys(*file, ItemStore::ContainerValues).size(), 3u);
     RecordCursor each(*file, AllRecords);
     for (int record = 1; record <= 3; ++record) {
