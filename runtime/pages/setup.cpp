@@ -45,6 +45,14 @@ Setup defaults() {
 
 } // namespace
 
+void Setup::takePaper(const Setup &from) {
+    width = from.width;
+    height = from.height;
+    margins = from.margins;
+    print.portrait = from.print.portrait;
+    print.scale = from.print.scale;
+}
+
 Sheet Setup::sheet() const {
     if (print.portrait) return {width, height, margins};
     return {height, width, margins};

@@ -14,8 +14,9 @@ struct Setup {
     Text printer;                   // its name; empty: the computer's
     Bytes pdf;                      // the file that was printed to last; not kept by scripts
 
-    Sheet sheet() const;     // turned as it is printed
-    Options options() const; // for all found records
+    void takePaper(const Setup &from); // size, direction, margins, scale: all that layouts are drawn for
+    Sheet sheet() const;               // turned as it is printed
+    Options options() const;           // for all found records
     bool operator==(const Setup &) const;
 };
 

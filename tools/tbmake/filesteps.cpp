@@ -156,12 +156,12 @@ void completeExport(Reader &it) {
 
 void readStepPaper(Reader &it) {
     const Words said = it.words;
-    pages::Setup setup;
+    pages::Setup passed;
     bool says = false;
-    while (readPaper(it.words, setup))
+    while (readPaper(it.words, passed))
         says = true;
     if (!says) return;
-    it.kept.paper.emplace(setup, std::vector<Words>{said});
+    it.kept.paper.emplace(setupSaid(it.place, {said}), std::vector<Words>{said});
     it.step.options |= Step::RestoresSettings;
 }
 

@@ -96,11 +96,11 @@ const Statement Statements[] = {
     {"field", 4, completeField},
     {"script", 5, makeScript},
     {"layout", 5, makeLayout},
+    {"paper", 5, makePaper}, // scripts print on it
     {"layout", 6, completeLayout},
     {"script", 6, completeScript},
     {"open with", 6, makeStart},
     {"close with script", 6, makeEnd},
-    {"paper", 6, makePaper},
     {"global values", 7, makeGlobals},
     {"record", 7, makeRecord},
     {"records", 7, makeRecords},

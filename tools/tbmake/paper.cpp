@@ -62,6 +62,23 @@ bool readPaper(Words &words, pages::Setup &setup) {
     return true;
 }
 
+// A step that names its paper says all of it; another one prints on the file's.
+pages::Setup setupSaid(const Place &place, const std::vector<Words> &said) {
+    const auto followed = [&](pages::Setup setup) {
+        for (Words words : said)
+            while (readPaper(words, setup)) {
+            }
+        return setup;
+    };
+    pages::Setup none, ofFile;
+    none.width = 0;
+    if (followed(none).width != 0) return followed({});
+    const pages::Setup own = pages::setupOf(place.document);
+    ofFile.takePaper(own);
+    ofFile.printer = own.printer;
+    return followed(ofFile);
+}
+
 void makePaper(Place &place, const Line &line) {
     pages::Setup setup;
     Words words(line);

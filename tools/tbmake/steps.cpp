@@ -189,20 +189,19 @@ void shareOne(std::optional<Setting> &all, const std::optional<Setting> &own, co
 }
 
 // "printer" may say something of the paper, and the first "print" behind it the rest.
-void sharePaper(std::optional<KeptSettings::Paper> &all, const std::optional<KeptSettings::Paper> &own,
-                bool prints, const Line &line) {
+void sharePaper(const Place &place, std::optional<KeptSettings::Paper> &all,
+                const std::optional<KeptSettings::Paper> &own, bool prints, const Line &line) {
     if (all && own) {
-        const auto joined = [](pages::Setup setup, const KeptSettings::Paper &with) {
-            for (Words words : with.said)
-                while (readPaper(words, setup)) {
-                }
-            return setup;
+        const auto joined = [&](std::vector<Words> said, const std::vector<Words> &with) {
+            for (const Words &words : with)
+                said.push_back(words);
+            return KeptSettings::Paper{setupSaid(place, said), said, all->isPrinted};
         };
-        const pages::Setup both = joined(all->setup, *own);
-        const bool agree = prints && !all->isPrinted && both == joined(own->setup, *all);
+        const KeptSettings::Paper both = joined(all->said, own->said);
         std::optional<pages::Setup> before = all->setup;
-        shareOne(before, std::optional(agree ? all->setup : both), "page setup", line);
-        all->setup = both;
+        const bool agree = prints && !all->isPrinted && both.setup == joined(own->said, all->said).setup;
+        shareOne(before, std::optional(agree ? all->setup : both.setup), "page setup", line);
+        all.emplace(both);
     } else if (own) {
         all.emplace(*own);
     }
@@ -211,12 +210,13 @@ void sharePaper(std::optional<KeptSettings::Paper> &all, const std::optional<Kep
 
 } // namespace
 
-void share(KeptSettings &all, const KeptSettings &own, const Step &step, const Line &line) {
+void share(const Place &place, KeptSettings &all, const KeptSettings &own, const Step &step,
+           const Line &line) {
     shareOne(all.sortOrder, own.sortOrder, "order to sort by", line);
     shareOne(all.requests, own.requests, "set of requests to find with", line);
     shareOne(all.import, own.import, "way to import", line);
     shareOne(all.exports, own.exports, "way to export", line);
-    sharePaper(all.paper, own.paper, step.code == Step::Print, line);
+    sharePaper(place, all.paper, own.paper, step.code == Step::Print, line);
 }
 
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {

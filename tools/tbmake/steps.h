@@ -41,8 +41,9 @@ Step readStep(Place &place, const Line &line); // a single one, as buttons have 
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line);
 
 bool readPaper(Words &words, pages::Setup &setup); // its next words; false when they are about something else
-Bytes readFormula(Place &place, Words &words);     // the rest of the line, as steps store it
-Bytes readLayout(Place &place, Words &words);      // its key
+pages::Setup setupSaid(const Place &place, const std::vector<Words> &said); // by steps
+Bytes readFormula(Place &place, Words &words); // the rest of the line, as steps store it
+Bytes readLayout(Place &place, Words &words);  // its key
 Bytes readScript(Document &document, Words &words);
 
 } // namespace maker

@@ -331,7 +331,7 @@ Step readStep(Place &place, const Line &line, KeptSettings &settings) {
         completeExport(reader);
         if (!isKeptWhole(step))
             words.mistake("a step cannot keep all that: go to the field in a step before it.");
-        share(settings, own, step, line);
+        share(place, settings, own, step, line);
         return step;
     }
     std::string all = "if, else, loop, exit loop if";
