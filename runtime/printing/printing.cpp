@@ -14,12 +14,15 @@ constexpr int PrintProgress = 622;
 Refresh refresh;
 
 // A file or a script may name a printer. Else, or where that one is not to be had, the user's is taken.
-Setup setupOf(Document &document) {
-    Setup setup = pages::setupOf(document);
+Setup withPrinter(Setup setup) {
     if (!setup.printer.empty() && pages::hasPrinter(setup.printer)) return setup;
     const Text usual = pages::usualPrinter();
     setup.printer = pages::hasPrinter(usual) ? usual : Text();
     return setup;
+}
+
+Setup setupOf(Document &document) {
+    return withPrinter(pages::setupOf(document));
 }
 
 // The printer that a person chooses is for all files; one that was only offered stays the file's matter.
@@ -82,22 +85,47 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     return pages::print(pages, *output, document.title(), options, range, progress.get());
 }
 
+// What a script's step names is for its own job. Absent: the file's setup holds.
+Answer<Setup> namedByStep(const CommandCall &call) {
+    const Bytes kept = call.options & Step::RestoresSettings ? keptByScript() : Bytes();
+    if (kept.empty()) return {};
+    return pages::readSetup(call.window->document().read(), kept + at::PageSetup);
+}
+
+// What a person has chosen holds from then on, but for what the script's step has named.
+Failure keepPrinted(Document &document, const Text &offered, const Setup &chosen, const Setup &ofFile,
+                    const Answer<Setup> &named) {
+    Setup kept = named ? ofFile : chosen;
+    if (!named) {
+        // What the script prints next without a dialog still goes where the script has said.
+        if (hasBrought(document, Setting::PageSetup)) kept.print.toFile = ofFile.print.toFile;
+        return keep(document, offered, kept);
+    }
+    const bool isNamed = !named->printer.empty() && offered == named->printer;
+    if (!isNamed && chosen.printer != offered) pages::setUsualPrinter(chosen.printer);
+    kept.pdf = chosen.pdf;
+    return pages::setSetup(document, kept);
+}
+
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
-    Setup setup = setupOf(document);
+    Setup ofFile = pages::setupOf(document);
+    const Answer<Setup> named = namedByStep(call);
+    if (named) { // the paper stays
+        ofFile.takePaper(*named);
+        if (const Failure failure = pages::setSetup(document, ofFile)) return failure;
+    }
+    Setup setup = withPrinter(named ? *named : ofFile);
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
         const Text offered = setup.printer;
+        setup.pdf = ofFile.pdf;
         if (!askPrint(*call.window, setup)) return Fail::Stopped;
-        if (call.item == Do::Print.item) {
-            Setup kept = setup;
-            // What the script prints next without a dialog still goes where the script has said.
-            if (hasBrought(document, Setting::PageSetup))
-                kept.print.toFile = pages::setupOf(document).print.toFile;
-            if (const Failure failure = keep(document, offered, kept)) return failure;
-        }
+        // A paused script goes on with what it had found.
+        if (call.item == Do::Print.item && !isAnyPaused())
+            if (const Failure failure = keepPrinted(document, offered, setup, ofFile, named)) return failure;
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.
-        setup.print.toFile = setup.print.toFile && hasBrought(document, Setting::PageSetup);
+        setup.print.toFile = setup.print.toFile && (named || hasBrought(document, Setting::PageSetup));
         setup.pdf = ownPdf(document);
     }
     return printNow(*call.window, setup);
@@ -131,7 +159,6 @@ void install() {
     addCommands(rows);
     static const StepRow steps[] = {
         {.code = Step::PageSetup, .restores = Setting::PageSetup},
-        {.code = Step::Print, .restores = Setting::PageSetup},
     };
     addSteps(steps);
 }

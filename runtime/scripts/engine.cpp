@@ -199,6 +199,11 @@ void Engine::timeIsUp() {
     if (m_isRefused) m_pause.start(SoonAgain);
 }
 
+bool Engine::isAnyPaused() const {
+    return m_state == State::Paused ||
+           std::ranges::any_of(m_calls, [](const ScriptCall &call) { return call.guards.has_value(); });
+}
+
 void Engine::goToItsRow() {
     if (m_calls.empty()) return;
     if (const auto row = std::exchange(m_calls.back().toItsRow, {})) row();
@@ -510,6 +515,10 @@ Failure startScript(Document &document, const Bytes &key) {
 
 State state() {
     return Engine::one().state();
+}
+
+bool isAnyPaused() {
+    return Engine::one().isAnyPaused();
 }
 
 void resume() {

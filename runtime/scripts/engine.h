@@ -44,6 +44,7 @@ public:
     Failure start(Document &document, const Bytes &key, const Start &how);
 
     State state() const { return m_state; }
+    bool isAnyPaused() const;
     const ScriptCall *current() const { return m_calls.empty() ? nullptr : &m_calls.back(); }
     bool runToEnd();
 

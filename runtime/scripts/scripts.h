@@ -38,8 +38,9 @@ bool mayQuit();
 
 enum class State { Idle, Running, Paused };
 State state();
-void resume();   // a paused one
-void halt();     // all scripts, after the present step
-bool runToEnd(); // or to a pause, without the event loop. False: it cannot go on while a dialog is open
+bool isAnyPaused(); // also while a button runs another one
+void resume();      // a paused one
+void halt();        // all scripts, after the present step
+bool runToEnd();    // or to a pause, without the event loop. False: it cannot go on while a dialog is open
 
 } // namespace scripts

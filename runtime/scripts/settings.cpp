@@ -39,13 +39,12 @@ std::vector<Kept> keptFor(Setting setting) {
 } // namespace
 
 Failure restoreSetting(StepCall &call, Setting setting) {
-    const ScriptCall *script = call.engine.state() == State::Running ? call.engine.current() : nullptr;
-    if (!script || setting == Setting::None) return {};
-    if (setting == Setting::Requests && script->findsAgain) return {};
+    const Bytes home = keptByScript();
+    if (home.empty() || setting == Setting::None) return {};
+    if (setting == Setting::Requests && call.engine.current()->findsAgain) return {};
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
-    const Bytes home = at::Scripts + script->script;
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();
@@ -64,6 +63,12 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     if (Failure failure = action.commit()) return failure;
     if (setting == Setting::Requests && call.window) call.window->recordsChanged();
     return {};
+}
+
+Bytes keptByScript() {
+    const Engine &engine = Engine::one();
+    const ScriptCall *script = engine.state() == State::Running ? engine.current() : nullptr;
+    return script ? at::Scripts + script->script : Bytes();
 }
 
 bool hasBrought(const Document &document, Setting setting) {

@@ -224,7 +224,6 @@ void addOwnSteps() {
         {.code = Step::Sort, .restores = Setting::SortOrder},
         {.code = Step::FindMode, .restores = Setting::Requests},
         {.code = Step::PageSetup, .restores = Setting::PageSetup},
-        {.code = Step::Print, .restores = Setting::PageSetup},
         {.code = Step::ImportRecords, .restores = Setting::ImportOrder},
         {.code = Step::ExportRecords, .restores = Setting::ExportOrder, .alwaysTold = Fail::NoAccess},
         // Former codes, which files may still have

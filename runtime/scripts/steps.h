@@ -2,7 +2,7 @@
 //
 //     static const StepRow rows[] = {
 //         {.code = Step::SendMail, .run = sendMail},
-//         {.code = Step::Print, .restores = Setting::PageSetup}, // performs the menu's command
+//         {.code = Step::PageSetup, .restores = Setting::PageSetup}, // performs the menu's command
 //     };
 //     addSteps(rows);
 //
@@ -33,6 +33,8 @@ struct StepCall {
 enum class Setting : uint8_t { None, SortOrder, Requests, PageSetup, ImportOrder, ExportOrder };
 // Whether the scripts that run now have done so: else the file's settings may be a person's choice.
 bool hasBrought(const Document &document, Setting setting);
+// Below which its file keeps the copies of the script that runs; empty: there is none.
+Bytes keptByScript();
 
 struct StepRow {
     Step::Code code;

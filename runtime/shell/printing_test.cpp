@@ -125,8 +125,9 @@ layout Tasti
 
 TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
     const printers::TestQueue queue;
-    Program program(
-        (std::string(People) + "script Etichette\n  print on Etichette without dialog\n").c_str());
+    Program program((std::string(People) +
+                     "script Etichette\n  printer on Etichette without dialog\n  print without dialog\n")
+                        .c_str());
     pages::setUsualPrinter(queue.Name);
     run(program, "Etichette");
     EXPECT_EQ(queue.last("job-printer-uri").substr(queue.last("job-printer-uri").rfind('/') + 1),
@@ -152,6 +153,98 @@ TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
         EXPECT_EQ(pages::usualPrinter(), queue.Other);
         EXPECT_EQ(pages::setupOf(program.document()).printer, "");
     }
+}
+
+std::string offered() { // by the print dialog
+    const auto chosen = [](int item) {
+        return qobject_cast<QComboBox *>(dialogs::item(item))->currentText().toStdString();
+    };
+    return chosen(3) + ", " + chosen(4) + ", " + dialogs::item(10)->property("text").toString().toStdString();
+}
+
+TEST(Printing, WhatAStepNamesOrAPersonChoosesInAPauseIsForThatJob) {
+    const printers::TestQueue queue;
+    Program program(R"(
+field Nome text
+layout Scheda
+  body 700
+    field Nome 10 10 200 18
+table Nome
+  Anna
+  Bruno
+script Etichetta
+  print on Etichette current record copies 3 without dialog
+  print without dialog
+script Spedisce
+  print current record to file without dialog
+  print without dialog
+script Chiede
+  print on Etichette current record copies 3
+script Tutti
+  print found records
+script Aspetta
+  pause
+  print without dialog
+script Intero
+  print A5 landscape without dialog
+paper A4 scale 73 margins 20 20 20 20
+)");
+    Answers answers;
+    pages::setUsualPrinter(queue.Name);
+    const auto expectUsual = [&](int jobs, const char *when) {
+        const std::string printer = queue.last("job-printer-uri");
+        EXPECT_EQ(queue.jobs(), jobs) << when;
+        EXPECT_TRUE(printer.ends_with(queue.Name)) << when << ": " << printer;
+        EXPECT_EQ(queue.last().count("/Type /Page\n"), 2) << when;
+        EXPECT_EQ(queue.last("copies"), "1") << when;
+        EXPECT_EQ(pages::setupOf(program.document()).print.scale, 73) << when;
+        User user({[&] {
+            EXPECT_EQ(offered(), "Prova, I record trovati, 1") << when;
+            dialogs::click(2);
+        }});
+        program.choose(2, 4);
+    };
+    run(program, "Etichetta");
+    expectUsual(2, "a step without a dialog");
+    run(program, "Spedisce");
+    expectUsual(3, "a step that makes a file");
+    for (const int answer : {2, 1}) {
+        User user({[&] {
+            EXPECT_EQ(offered(), "Etichette, Il record corrente, 3");
+            dialogs::click(answer);
+        }});
+        run(program, "Chiede");
+    }
+    EXPECT_EQ(queue.jobs(), 4);
+    program.choose(2, 10);
+    expectUsual(5, "a step with its dialog");
+    run(program, "Aspetta");
+    {
+        User user({[&] {
+            qobject_cast<QComboBox *>(dialogs::item(3))->setCurrentText(queue.Other);
+            qobject_cast<QComboBox *>(dialogs::item(4))->setCurrentIndex(1);
+            dialogs::click(1);
+        }});
+        program.choose(2, 4);
+    }
+    scripts::resume();
+    scripts::runToEnd();
+    expectUsual(7, "a person, during a pause");
+
+    {
+        pages::setUsualPrinter("Manca");
+        User user({[&] {
+            qobject_cast<QComboBox *>(dialogs::item(3))->setCurrentText(queue.Other);
+            dialogs::click(1);
+        }});
+        run(program, "Tutti");
+    }
+    EXPECT_EQ(pages::usualPrinter(), queue.Other) << "the step has named none";
+
+    run(program, "Intero");
+    const pages::Setup setup = pages::setupOf(program.document());
+    EXPECT_EQ(std::pair(setup.sheet().width, setup.print.scale), std::pair(595, int16_t(100)))
+        << "a step that names its paper begins from nothing, and the paper stays";
 }
 
 TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
