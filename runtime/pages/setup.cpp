@@ -1,5 +1,6 @@
 #include "runtime/pages/setup.h"
 
+#include <QDir>
 #include <QLocale>
 
 namespace pages {
@@ -41,6 +42,25 @@ Setup defaults() {
     if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem)
         setup.width = 612, setup.height = 792;
     return setup;
+}
+
+// Below the solution's folder a PDF's place is told as seen from there: a copied folder has its own.
+Bytes storedPlace(const Document &document, const Bytes &pdf) {
+    const QString seen =
+        QDir(QString::fromStdString(folderForFiles(document))).relativeFilePath(QString::fromStdString(pdf));
+    return seen.startsWith("../") ? pdf : seen.toStdString();
+}
+
+Bytes placeStored(const Document &document, const Bytes &pdf) {
+    if (pdf.empty() || pdf[0] == '/') return pdf;
+    return folderForFiles(document) + '/' + pdf;
+}
+
+Bytes lastPdf(Document &document) {
+    FileSlot own = document.lists(), file = document.read();
+    Bytes pdf;
+    if (!DBBigGet(own, at::LastPdf, pdf)) DBBigGet(file, at::LastPdf, pdf);
+    return pdf;
 }
 
 } // namespace
@@ -104,17 +124,17 @@ Setup setupOf(Document &document) {
     FileSlot own = document.lists(), file = document.read();
     const Answer<Setup> chosen = readSetup(own, at::PageSetup);
     Setup setup = chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
-    if (!DBBigGet(own, at::LastPdf, setup.pdf)) DBBigGet(file, at::LastPdf, setup.pdf);
+    setup.pdf = placeStored(document, lastPdf(document));
     return setup;
 }
 
 Failure setSetup(Document &document, const Setup &setup) {
-    const Setup before = setupOf(document);
-    if (setup == before && setup.pdf == before.pdf) return {};
+    const Bytes pdf = setup.pdf.empty() ? Bytes() : storedPlace(document, setup.pdf);
+    if (setup == setupOf(document) && pdf == lastPdf(document)) return {};
     Action action;
     FileSlot slot = document.lists();
     if (const Failure failed = writeSetup(slot, at::PageSetup, setup)) return failed;
-    if (!setup.pdf.empty() && !DBBigPut(slot, at::LastPdf, setup.pdf)) return engineFailure();
+    if (!pdf.empty() && !DBBigPut(slot, at::LastPdf, pdf)) return engineFailure();
     return action.commit();
 }
 

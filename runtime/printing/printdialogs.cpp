@@ -133,7 +133,8 @@ constexpr int MostPages = 32767;
 // Not the name that scripts take: they replace that file unasked.
 Bytes proposedPdf(DocumentWindow &window, const Bytes &last) {
     const Document &document = window.document();
-    if (!last.empty() && last != ownPdf(document)) return last;
+    const QString folder = QFileInfo(QString::fromStdString(last)).path();
+    if (!last.empty() && last != ownPdf(document) && QFileInfo(folder).isDir()) return last;
     const QString name = toQString(document.title() + " - " + window.layout().name).replace('/', '-');
     return folderForFiles(document) + '/' + name.toStdString() + ".pdf";
 }

@@ -247,6 +247,40 @@ paper A4 scale 73 margins 20 20 20 20
         << "a step that names its paper begins from nothing, and the paper stays";
 }
 
+TEST(Printing, APdfIsProposedWhereItsSolutionLies) {
+    Program program(People);
+    const QDir folder = QFileInfo(program.path().c_str()).dir();
+    const auto print = [&](const QString &chosen) {
+        struct : Answers {
+            QString proposed;
+            bool file(FileRequest &request) override {
+                proposed = request.path;
+                return Answers::file(request);
+            }
+        } answers;
+        answers.files = {chosen.toStdString()};
+        User user({[] {
+            auto *printers = qobject_cast<QComboBox *>(dialogs::item(3));
+            printers->setCurrentIndex(printers->count() - 1);
+            dialogs::click(1);
+        }});
+        program.choose(2, 4);
+        return folder.relativeFilePath(answers.proposed).toStdString();
+    };
+    folder.mkpath("Carta");
+    folder.mkpath("Nuovo/Carta");
+    print(folder.filePath("Carta/2025.pdf"));
+    program.end();
+    const QString copy = folder.filePath("Nuovo/Prova.TB3");
+    ASSERT_TRUE(QFile::copy(program.path().c_str(), copy));
+    program.start();
+    program.shell().open({copy});
+    program.settle();
+    EXPECT_EQ(print(folder.filePath("Nuovo/Carta/2025.pdf")), "Nuovo/Carta/2025.pdf");
+    QDir(folder.filePath("Nuovo/Carta")).removeRecursively();
+    EXPECT_EQ(print(folder.filePath("Nuovo/a.pdf")), "Nuovo/Prova - Scheda.pdf");
+}
+
 TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
     Program program(People);
     program.choose(4, 3);
