@@ -307,6 +307,35 @@ layout L margins 10 20 30 40 facing pages columns 3 column width 150 down
               Reduces | Enlarges | KeepsShape | AtLeft | AtTop);
 }
 
+TEST(Maker, WhatBeginsOnAPortalsLineStandsInItsRows) {
+    using namespace layouts;
+    Made file(R"(field Nome text
+relationship Uguali
+  match Nome = Nome
+layout L
+  body 200
+    portal Uguali 10 10 300 62 rows 3
+      rectangle 0 0 300 62
+      rectangle 0 0 290 19
+      field Uguali::Nome 0 2 80 16
+      button "Vai" 100 0 40 16
+        go to related Uguali
+      text "fuori" 0 -12 80 10
+)");
+    ASSERT_EQ(file.mistake, "");
+    const Layout layout = *loadLayout(*file.document, layoutNames(*file.document)[0].key);
+    std::vector<std::pair<int, Rect16>> found;
+    for (const LaidObject &object : layout.objects)
+        if (object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd)
+            found.emplace_back(object.portal, object.rect);
+    EXPECT_EQ(found, (std::vector<std::pair<int, Rect16>>{{-1, {10, 10, 310, 72}},
+                                                          {-1, {10, 10, 310, 72}},
+                                                          {0, {11, 11, 301, 30}},
+                                                          {0, {11, 12, 91, 28}},
+                                                          {0, {110, 11, 150, 27}},
+                                                          {-1, {10, -2, 90, 8}}}));
+}
+
 TEST(Maker, MenusHaveSeveralLines) {
     Made file("field Nome text\nlayout A\nlayout -\nlayout B\nlayout -\nlayout C\n"
               "script -\nscript D\nscript -\n");
