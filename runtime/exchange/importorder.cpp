@@ -81,6 +81,17 @@ bool mixesNames(const ImportOrder &order, const ImportOrder &names) {
     return false;
 }
 
+// The column of a deleted field may be gone from the source as well: then those behind the last column find
+// their own in the rows that are free.
+void closeUp(Document &document, const std::vector<Column> &columns, ImportOrder &order) {
+    for (size_t row = 0; row < columns.size() && columns.size() < order.size(); ++row) {
+        if (!order[row].field.empty()) continue;
+        const auto behind = std::find(order.begin() + int64_t(columns.size()), order.end(),
+                                      ImportRow{fieldFor(document, columns[row]), true});
+        if (behind != order.end()) std::swap(order[row], *behind);
+    }
+}
+
 // A file that cannot be written has its own lists, which begin empty.
 ImportOrder storedOrder(Document &document) {
     ImportOrder order;
@@ -183,6 +194,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
         break;
     }
     ImportOrder order = importOrder(document);
+    closeUp(document, columns, order);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};

@@ -113,20 +113,25 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     EXPECT_TRUE(order[2].field.empty());
 }
 
-// Two columns were paired by hand: Nome, Anni.
+// Two columns were paired by hand.
 TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
     const struct {
+        std::vector<const char *> last;
         const char *names, *step, *fields;
     } cases[] = {
-        {"Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
-        {"Anni,Cliente\n", "import", "Nome/Anni/"}, // another program's list, as every month
-        {"Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
+        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
+        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
+        // Another program's list, as every month.
+        {{"Nome", "Anni"}, "Anni,Cliente\n", "import", "Nome/Anni/"},
+        // A field between them was deleted, here or in both files.
+        {{"Nome", "", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/"},
+        {{"Nome", "", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni//"},
     };
-    for (const auto &[names, step, fields] : cases) {
+    for (const auto &[last, names, step, fields] : cases) {
         Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
         exchange::ImportOrder order;
-        for (const char *field : {"Nome", "Anni"})
-            order.push_back({findFieldByName(solution.document(), field)->field, true});
+        for (const char *field : last)
+            order.push_back({fieldKeyByName(solution.document(), field), *field != 0});
         Action action;
         ASSERT_FALSE(exchange::writeImportOrder(solution.document(), order));
         ASSERT_FALSE(action.commit());
