@@ -1,5 +1,6 @@
 // What a script keeps for its steps: the order they sort by, the requests they find with, how they print and
 // exchange records.
+#include "runtime/exchange/import.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/scripts/ownsteps.h"
@@ -36,6 +37,13 @@ std::vector<Kept> keptFor(Setting setting) {
     return {};
 }
 
+// How people leave the pairing of fields is theirs, whatever scripts import in between.
+Failure keepTakingNames(Document &document) {
+    exchange::ImportSettings settings = exchange::importSettings(document);
+    settings.tookNames = true;
+    return exchange::writeImportSettings(document, settings);
+}
+
 } // namespace
 
 Failure restoreSetting(StepCall &call, Setting setting) {
@@ -45,6 +53,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
+    const bool tookNames = setting == Setting::ImportOrder && exchange::importSettings(document).tookNames;
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();
@@ -59,6 +68,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         FileSlot target = document.lists();
         if (!DBMakeCopy(source, home + kept.key, target, kept.key, true)) return engineFailure();
     }
+    if (Failure failure = tookNames ? keepTakingNames(document) : Failure()) return failure;
     if (setting == Setting::Requests) listChanged(document, RequestList);
     if (Failure failure = action.commit()) return failure;
     if (setting == Setting::Requests && call.window) call.window->recordsChanged();

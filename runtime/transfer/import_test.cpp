@@ -146,14 +146,23 @@ TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
     }
 }
 
+// Also where scripts import in between.
 TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
-    Importing solution;
+    Importing solution(std::string(People) + "script Importa\n  import notte.mer without dialog\n");
+    QFile file(QString::fromStdString(solution.document().path()).section('/', 0, -2) + "/notte.mer");
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("Nome\nRusso\n");
+    file.close();
     const std::pair<const char *, const char *> files[] = {
         {"Nome\nVerdi\n", "Verdi /"}, {"Cliente\nBruni\n", "Bruni /"}, {"Nome,Anni\nNeri,42\n", "Neri 42/"}};
     for (const auto &[bytes, shown] : files) {
-        User user({[] { click(1); }});
-        solution.import(solution.put("a.mer", bytes));
+        {
+            User user({[] { click(1); }});
+            solution.import(solution.put("a.mer", bytes));
+        }
         EXPECT_EQ(solution.shown(), shown);
+        solution.run("Importa");
+        EXPECT_EQ(solution.shown(), "Russo /");
     }
 }
 
