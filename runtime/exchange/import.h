@@ -24,7 +24,7 @@ struct ImportSettings {
 ImportSettings importSettings(Document &document);
 Failure writeImportSettings(Document &document, const ImportSettings &settings); // in an Action
 
-// One for each column of the source, in its order.
+// One for each column of the source, in its order. Fields that are made later follow behind them.
 struct ImportRow {
     Bytes field; // empty: none
     bool imports = false;
@@ -33,8 +33,8 @@ struct ImportRow {
 };
 using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document);
-ImportOrder importOrder(Document &document);                     // all fields by name until one is stored
-Failure writeImportOrder(Document &document, ImportOrder order); // in an Action
+ImportOrder importOrder(Document &document); // all fields by name until one is stored
+Failure writeImportOrder(Document &document, const ImportOrder &order); // in an Action
 
 // ---- Pairing
 

@@ -100,6 +100,7 @@ ImportOrder storedOrder(Document &document) {
     Text entry;
     for (Bytes key; DBNext(list, key, entry);)
         if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
+    if (std::ranges::all_of(order, &Bytes::empty, &ImportRow::field)) order.clear();
     return order;
 }
 
@@ -140,9 +141,7 @@ ImportOrder importOrder(Document &document) {
     return order.empty() ? everyField(document, fieldsByName(document), false) : order;
 }
 
-Failure writeImportOrder(Document &document, ImportOrder order) {
-    while (!order.empty() && order.back().field.empty())
-        order.pop_back();
+Failure writeImportOrder(Document &document, const ImportOrder &order) {
     FileSlot slot = document.lists(), list;
     if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;

@@ -2,6 +2,7 @@
 #include "runtime/exchange/import.h"
 #include "runtime/scripts/test_solution.h"
 #include "runtime/transfer/transfer.h"
+#include "runtime/upkeep/definitions.h"
 
 #include <QComboBox>
 #include <QFile>
@@ -164,6 +165,28 @@ TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
         solution.run("Importa");
         EXPECT_EQ(solution.shown(), "Russo /");
     }
+}
+
+TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
+    Importing solution;
+    const std::string path = solution.put("a.tab", "41\t1/2/1980\tVerdi\tRoma\tIT\n");
+    const auto paired = [&] {
+        std::string fields;
+        User user({[&] {
+            fields = rows(4);
+            click(1);
+        }});
+        solution.import(path);
+        return fields;
+    };
+    EXPECT_EQ(paired(), "Anni/Nascita/Nome///");
+    upkeep::FieldEntry entry;
+    entry.name = "Nota";
+    entry.definition.storageKind = FieldDefinition::Data;
+    entry.definition.dataType = TextType;
+    const Bytes last = fieldKeyByName(solution.document(), "Nome");
+    ASSERT_TRUE(upkeep::changeFields(solution.document(), {{{}, entry}, {last, {}}}));
+    EXPECT_EQ(paired(), "Anni/Nascita////Nota/");
 }
 
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {

@@ -162,9 +162,6 @@ TEST(Definitions, StoredImportsFollowTheFields) {
         stored.push_back(datum);
     EXPECT_EQ(stored, (std::vector<Bytes>{Bytes(1, '\0'), '\1' + a, '\1' + (*keys)[1]}))
         << "each takes the column that it took before";
-    ASSERT_TRUE(changeFields(*made.document, {{(*keys)[1], {}}, {a, {}}}));
-    slot = made.document->read();
-    EXPECT_TRUE(DBKeysBelow(slot, list).empty());
 }
 
 TEST(Definitions, WhatIsNeededStays) {

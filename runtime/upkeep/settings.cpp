@@ -3,8 +3,6 @@
 #include "runtime/exchange/export.h"
 #include "runtime/records/sorting.h"
 
-#include <ranges>
-
 namespace upkeep {
 namespace {
 
@@ -78,25 +76,19 @@ private:
                               : records::writeSortOrder(m_document.write(), place, order);
     }
 
-    // Each row stands for a column: one that loses its field keeps the place of those behind it. Empty ones
-    // at the end are not stored.
+    // Each row stands for a column of the usual list. One that loses its field keeps its place, so that
+    // neither those behind it nor a field that is made later takes that column.
     Failure imports() {
         const Bytes place = m_home + at::ImportFields;
-        const std::vector<Bytes> rows = DBKeysBelow(m_slot, place);
-        bool isEnd = true, isShorter = false;
-        for (const Bytes &row : rows | std::views::reverse) {
+        for (const Bytes &row : DBKeysBelow(m_slot, place)) {
             Text entry;
-            if (!DBGet(m_slot, place + row, entry)) continue;
+            if (!DBGet(m_slot, place + row, entry) || entry.size() < 2) continue;
+            KeptField kept{KeptField::Import, {{}, entry.substr(1)}, {}, entry[0] != 0};
             m_changed = false;
-            if (entry.size() > 1) {
-                KeptField kept{KeptField::Import, {{}, entry.substr(1)}, {}, entry[0] != 0};
-                entry = use(kept) ? char(kept.imports) + kept.field.field : Text(1, '\0');
-            }
-            isEnd = isEnd && entry.size() < 2;
-            isShorter = isEnd && (isShorter || m_changed);
-            if (!m_changed && !isShorter) continue;
+            const bool stays = use(kept);
+            if (!m_changed) continue;
             FileSlot slot = m_document.write();
-            if (!(isEnd ? DBDelete(slot, place + row) : DBPut(slot, place + row, entry)))
+            if (!DBPut(slot, place + row, stays ? char(kept.imports) + kept.field.field : Text(1, '\0')))
                 return engineFailure();
         }
         return {};
