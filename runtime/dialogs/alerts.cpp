@@ -111,20 +111,27 @@ Typing *typing = nullptr;
 // Nor do they answer one about a refused value: whoever types on without looking would never read it.
 class TypedOn : public QObject {
 public:
-    TypedOn() { qApp->installEventFilter(this); }
+    TypedOn() {
+        qApp->installEventFilter(this);
+        if (typing && typing->goesOn()) m_typedBefore.start();
+    }
 
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
         if (event->type() != QEvent::KeyPress) return false;
         const auto &key = static_cast<const QKeyEvent &>(*event);
+        // The first letters are lost before the alert has the keys; the space behind them is not.
+        if (key.key() == Qt::Key_Space && isRecent(m_typedBefore)) return true;
         if (key.key() == Qt::Key_Space || key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
-            return m_letter.isValid() && m_letter.elapsed() < 1000;
+            return isRecent(m_letter);
         if (!key.text().isEmpty() && key.text()[0].isPrint()) m_letter.start();
         return false;
     }
 
 private:
-    QElapsedTimer m_letter;
+    static bool isRecent(const QElapsedTimer &timer) { return timer.isValid() && timer.elapsed() < 1000; }
+
+    QElapsedTimer m_letter, m_typedBefore;
 };
 
 bool isFailureTold = false; // or about to be

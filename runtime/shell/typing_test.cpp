@@ -283,8 +283,9 @@ TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
     EXPECT_EQ(program.selected(), "9");
     {
         User user({[] {
-            QTest::keyClicks(dialogs::front()->focusWidget(), "Ugo Verdi"); // meant for the next fields
-            dialogs::click(1);                                              // accepts it
+            // Meant for the next fields; the first letters came before the alert had the keys.
+            QTest::keyClicks(dialogs::front()->focusWidget(), " Ugo Verdi");
+            dialogs::click(1); // accepts it
         }});
         program.key(Qt::Key_Tab);
     }
