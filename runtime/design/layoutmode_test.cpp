@@ -334,6 +334,12 @@ TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
         designer.key(Qt::Key_Escape);
         EXPECT_EQ(layout().objects.back().rect.top, Edge) << to;
         designer.key(Qt::Key_Delete);
+        editor().tool = Tool::Text; // as wide as one draws it
+        designer.drag(at(300, to), at(360, to));
+        designer.type("Uno");
+        designer.key(Qt::Key_Escape);
+        EXPECT_EQ(layout().objects.back().rect.top, Edge) << to;
+        designer.key(Qt::Key_Delete);
     }
     editor().select({id(0), id(2)});
     designer.drag(at(60, top + 9), at(66, top + 8));

@@ -62,6 +62,7 @@ void DrawContent::drawNew(const MousePress &press) {
     track(press.at, [&](Point16 at) {
         to = snapped(at);
         from = begin(to.v - pressed.v);
+        if (to.v >= pressed.v) to.v = std::max(to.v, from.v);
         if (currentModifiers() & ShiftKey) to = straightened(from, to, tool == Tool::Line);
         if (tool == Tool::Line) {
             const LineShape shape = lineBetween(from, to, look.penWidth);
