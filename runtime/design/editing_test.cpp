@@ -246,8 +246,9 @@ TEST(Editing, TheTabKeyPassesRelatedFieldsThatComeToStandOutsidePortals) {
         layout.objects[moved].rect = offsetRect(layout.objects[5].rect, int(moved), 0);
     EXPECT_EQ(order(), (std::vector<int>{1, 5, 2, 3}));
     layout.objects[2].rect.top = 40, layout.objects[2].rect.bottom = 60;
+    EXPECT_EQ(order(), (std::vector<int>{1, 5, 3})) << "out of the portal again";
     layout.objects[1].relationship = "r"; // it shows another field now
-    EXPECT_EQ(order(), (std::vector<int>{2, 5, 3}));
+    EXPECT_EQ(order(), (std::vector<int>{5, 3}));
 }
 
 // What is drawn is what the file has, and every action can be taken back and done again.

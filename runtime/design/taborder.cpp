@@ -150,7 +150,8 @@ void passRelated(const Layout &before, Layout &layout) {
         if (object.relationship.empty() || object.portal >= 0) {
             std::ranges::replace(numbers, Apart, ByPlace);
         } else if (const int known = isPassed ? -1 : indexOf(before, object.id);
-                   known < 0 || before.objects[size_t(known)].relationship.empty()) {
+                   known < 0 || before.objects[size_t(known)].relationship.empty() ||
+                   before.objects[size_t(known)].portal >= 0) {
             numbers.resize(std::max(numbers.size(), size_t(shownRepetitions(object))), ByPlace);
             std::ranges::replace(numbers, ByPlace, Apart);
         }
