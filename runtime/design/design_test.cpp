@@ -129,10 +129,11 @@ TEST(Design, ATextThatIsWorkedOutStaysAText) {
     Designer designer(
         "field Nome text\nfield Sigla text\nlayout Scheda\n  body 100\nrecord\n  Nome: Rossi\n");
     {
-        constexpr int Calculation = 15;
+        constexpr int Calculation = 15, Options = 4;
         User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_End); },
-                   [] { click(Calculation); }, [] { click(5); }, [] { type(6, "Nome"); }, [] { click(1); },
-                   [] { click(1); } /* its values are lost */, [] { click(2); }});
+                   [] { click(Calculation); }, [] { click(Options); }, [] { click(1); } /* it is saved */,
+                   [] { type(6, "Nome"); }, [] { click(1); }, [] { click(1); } /* its values are lost */,
+                   [] { click(2); } /* the formula is asked once */});
         designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
     }
     const FieldEntry entry = *readField(designer.document(), fieldKeyByName(designer.document(), "Sigla"));

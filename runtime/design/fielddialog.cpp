@@ -128,9 +128,10 @@ private:
             if (list().selectedKey() == m_field) return;
             const bool byKeys = list().lastAction() == List::None;
             const Bytes next = list().selectedKey();
-            if (leaveField()) showField(next);
+            const bool left = leaveField();
+            if (left) showField(next);
             list().select(list().find(m_field));
-            if (byKeys) m_dialog.focus(Fields); // they go on there
+            if (left && byKeys) m_dialog.focus(Fields); // they go on there
             return;
         }
     }
@@ -242,8 +243,13 @@ private:
     }
 
     void askOptions() {
+        const uint8_t kind = m_entry.definition.storageKind;
         if (!leaveField()) return;
-        askAndChange(m_field, m_entry);
+        // One that has just become a calculation or a summary was asked for them already.
+        const FieldDefinition &now = m_entry.definition;
+        const bool asked =
+            now.storageKind != kind && (now.isCalculation() || now.storageKind == FieldDefinition::Summary);
+        if (!asked) askAndChange(m_field, m_entry);
         showField({});
     }
 

@@ -311,8 +311,9 @@ struct List::State : QTableView {
         } else if (key == Qt::Key_Home || key == Qt::Key_End) {
             select(key == Qt::Key_Home ? 0 : model.count() - 1);
             tell(0);
-        } else if (row < 0 && key == Qt::Key_Down) { // the view would go on from the first row
-            select(firstEnabled());
+        } else if (row < 0 && key == Qt::Key_Down) { // the view would go on from the row where one was last
+            const QModelIndex last = currentIndex();
+            select(last.isValid() && last.flags() & Qt::ItemIsEnabled ? last.row() : firstEnabled());
             tell(0);
         } else if (key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Escape) {
             event->ignore(); // the dialog's

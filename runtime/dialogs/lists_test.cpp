@@ -126,6 +126,9 @@ TEST(Lists, RowsAreMarkedMovedAndDeletedByMouseAndKeys) {
                    QTest::keyClick(view(), Qt::Key_Up, Qt::ControlModifier);
                    EXPECT_EQ(order(list), "bcade");
                    EXPECT_TRUE(list.changed());
+                   list.select(-1);
+                   QTest::keyClick(view(), Qt::Key_Down);
+                   EXPECT_EQ(list.selected(), 2) << "where one was";
                },
                [] { QTest::keyClick(view(), Qt::Key_Delete); },
                [] { QTest::mouseDClick(view()->viewport(), Qt::LeftButton, {}, rowPoint(2, 1)); }});
