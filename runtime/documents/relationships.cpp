@@ -51,16 +51,18 @@ struct Missing {
         const bool isThere =
             path.empty() ? hasComeBack(document, reference) : engine::check(path) == engine::kOk;
         const auto ended = Clock::now();
-        constexpr std::chrono::milliseconds Slow(200); // a network folder that is gone, say
-        next = ended + (ended - begun < Slow ? pause() : std::chrono::minutes(10));
+        constexpr int Share = 100; // a hundredth of the time at most, also where a network folder is gone
+        next = ended + std::max<Clock::duration>(pause(), Share * (ended - begun));
         return isThere;
     }
-    // A file that is still being copied would be called damaged: it has to stay the same between two looks.
+    // A file that is still being copied would be called damaged: nothing may have written to it for a while.
     bool hasComeBack(Document &document, const Bytes &reference) {
         const Found before = std::exchange(found, look(document, reference));
-        if (found == before) return hasChanged && !found.path.empty();
-        hasChanged = true;
-        return false;
+        const bool isSame = found == before;
+        hasChanged = hasChanged || !isSame;
+        constexpr qint64 Copying = 3000; // milliseconds; where another clock gave the date two looks tell it
+        const bool isWhole = isSame || QDateTime::currentMSecsSinceEpoch() - found.date > Copying;
+        return hasChanged && isWhole && !found.path.empty();
     }
     static Found look(Document &document, const Bytes &reference) {
         const std::string path = placeOfSolution(document, reference).valueOr({});
@@ -159,7 +161,8 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
     }
 }
 
-Answer<Document *> openReferenced(Document &document, const Bytes &reference) {
+// `found`: what was in its place before anybody was asked. People copy it there while they are.
+Answer<Document *> openReferenced(Document &document, const Bytes &reference, Missing::Found &found) {
     static int depth = 0;
     struct Deeper {
         Deeper() { ++depth; }
@@ -176,6 +179,7 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference) {
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
+    found = Missing::look(document, reference);
     if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current())
         return failure;
     if (isScriptHearing() && (failure.code == Fail::NoFile || failure.code == Fail::FileLocked)) {
@@ -190,8 +194,8 @@ Text titleOfReference(Document &document, const Bytes &reference) {
     return name.substr(0, name.rfind('.'));
 }
 
-Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure) {
-    const Missing::Found found = Missing::look(document, reference);
+Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure,
+                   const Missing::Found &found) {
     const bool isBusy = !found.path.empty() && engine::check(found.path) == engine::kOpenElsewhere;
     return {titleOfReference(document, reference), isBusy ? found.path : std::string(), !isScriptHearing(),
             failure.code == Fail::Stopped, found};
@@ -283,8 +287,9 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     const int id = document.id();
     const Bytes reference = named; // definitions may change while a dialog is open
     Answer<Document *> file;
+    Missing::Found lacked;
     if (open) {
-        file = openReferenced(document, reference);
+        file = openReferenced(document, reference, lacked);
     } else if (const Answer<std::string> path = placeOfSolution(document, reference)) {
         if (Document *found = documentAt(*path)) file = found;
     }
@@ -293,7 +298,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
-        related.missing.emplace(reference, whyMissing(document, reference, file.failure()));
+        related.missing.emplace(reference, whyMissing(document, reference, file.failure(), lacked));
     return file;
 }
 

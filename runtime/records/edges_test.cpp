@@ -159,6 +159,30 @@ TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
     EXPECT_EQ(file.get(record, copied), "Bice");
 }
 
+// People copy it to its place while they are asked where it is, and cancel the question.
+TEST(Edges, ARelatedFileThatComesBackIsUsedAgain) {
+    namespace fs = std::filesystem;
+    struct Copying : Answers {
+        fs::path from, to;
+        bool file(FileRequest &) override { return fs::rename(from, to), false; }
+    };
+    LookingUp files;
+    auto &[file, code, other, key, name, relationship, copied] = files;
+    other.record({{key, "a"}, {name, "Anna"}});
+    RecordCursor record = file.record({});
+    Copying user;
+    user.to = other->path();
+    user.from = user.to.string() + "~";
+    must(closeDocument(*other));
+    fs::last_write_time(user.to, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    fs::rename(user.to, user.from);
+    EXPECT_EQ(file.set(record, code, "a"), 100);
+    EXPECT_TRUE(askForMissing());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // else it is not looked for again
+    EXPECT_EQ(file.set(record, code, "a"), 0);
+    EXPECT_EQ(file.get(record, copied), "Anna");
+}
+
 TEST(Edges, LookupsFillWhatHasASource) {
     Solution file;
     const CatalogKey code = file.data("Codice"), wanted = file.data("Cercato"),
