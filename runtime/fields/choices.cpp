@@ -87,7 +87,8 @@ void choose(int index) {
         if (!other || !e.text || e.host != host) return;
         other->erase(other->find_last_not_of('\r') + 1); // Return doesn't end the dialog
         const std::optional<FieldValue> number = e.signedNumber(*other);
-        apply(number ? asTyped(*number).text : *other, true, true);
+        const Text value = number ? asTyped(*number).text : *other;
+        several ? setValue(value) : apply(value, true, true); // with several, the dialog has shown them all
     } else {
         apply(choice.value, !several, !isHeld(e.text->QTEGetText(), choice.value));
     }

@@ -236,14 +236,14 @@ layout Scheda
 record
   Stato: Bozza
 )");
-    const auto type = [](const char *typed) {
-        return [typed] {
+    const auto type = [](const char *typed, Qt::KeyboardModifiers held = {}) {
+        return [=] {
             QTest::keyClicks(dialogs::item(3), typed);
             QTest::keyClick(dialogs::item(3), Qt::Key_Return);
-            dialogs::click(1);
+            QTest::mouseClick(dialogs::item(1), Qt::LeftButton, held);
         };
     };
-    User user({type("Persa"), type("Persa"), type("Nuova")});
+    User user({type("Persa", Qt::ShiftModifier), type("Persa"), type("Nuova")});
     program.key(Qt::Key_Tab);
     program.type("b p a ");
     EXPECT_EQ(program.value("Segni"), "Bozza\nPagata\nPersa");
