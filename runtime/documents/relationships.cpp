@@ -161,8 +161,20 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
     }
 }
 
-// `found`: what was in its place before anybody was asked. People copy it there while they are.
-Answer<Document *> openReferenced(Document &document, const Bytes &reference, Missing::Found &found) {
+Text titleOfReference(Document &document, const Bytes &reference) {
+    const Text name = fileReferenceName(document, reference);
+    return name.substr(0, name.rfind('.'));
+}
+
+Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure) {
+    const Missing::Found found = Missing::look(document, reference);
+    const bool isBusy = !found.path.empty() && engine::check(found.path) == engine::kOpenElsewhere;
+    return {titleOfReference(document, reference), isBusy ? found.path : std::string(), !isScriptHearing(),
+            failure.code == Fail::Stopped, found};
+}
+
+// `missing`: why, before anybody was asked. People copy it there, or free it, while they are.
+Answer<Document *> openReferenced(Document &document, const Bytes &reference, Missing &missing) {
     static int depth = 0;
     struct Deeper {
         Deeper() { ++depth; }
@@ -172,33 +184,21 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference, Mi
     if (depth >= MostNested) return Failure(Fail::TooManyRelated, {}, name);
     const Deeper deeper;
     const Answer<std::string> path = placeOfSolution(document, reference);
-    if (path.failed()) return path.failure();
-    Failure failure{100, {}, name};
+    Failure failure = path.failed() ? path.failure() : Failure{100, {}, name};
     if (path) {
         const Answer<Document *> file = openDocument(*path, {.origin = &document});
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
-    found = Missing::look(document, reference);
-    if (failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles || Action::current())
+    missing = whyMissing(document, reference, failure);
+    if (path.failed() || failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles ||
+        Action::current())
         return failure;
     if (isScriptHearing() && (failure.code == Fail::NoFile || failure.code == Fail::FileLocked)) {
         questions().report(failure);
         return {};
     }
     return askForFile(document, reference, name, failure);
-}
-
-Text titleOfReference(Document &document, const Bytes &reference) {
-    const Text name = fileReferenceName(document, reference);
-    return name.substr(0, name.rfind('.'));
-}
-
-Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure,
-                   const Missing::Found &found) {
-    const bool isBusy = !found.path.empty() && engine::check(found.path) == engine::kOpenElsewhere;
-    return {titleOfReference(document, reference), isBusy ? found.path : std::string(), !isScriptHearing(),
-            failure.code == Fail::Stopped, found};
 }
 
 // What an action failed for.
@@ -287,9 +287,9 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     const int id = document.id();
     const Bytes reference = named; // definitions may change while a dialog is open
     Answer<Document *> file;
-    Missing::Found lacked;
+    Missing why;
     if (open) {
-        file = openReferenced(document, reference, lacked);
+        file = openReferenced(document, reference, why);
     } else if (const Answer<std::string> path = placeOfSolution(document, reference)) {
         if (Document *found = documentAt(*path)) file = found;
     }
@@ -298,7 +298,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (file)
         related.open[reference] = (*file)->id();
     else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
-        related.missing.emplace(reference, whyMissing(document, reference, file.failure(), lacked));
+        related.missing.emplace(reference, std::move(why));
     return file;
 }
 

@@ -159,28 +159,36 @@ TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
     EXPECT_EQ(file.get(record, copied), "Bice");
 }
 
-// People copy it to its place while they are asked where it is, and cancel the question.
+// People copy it to its place, or close the other program, while they are asked where it is, and cancel that.
 TEST(Edges, ARelatedFileThatComesBackIsUsedAgain) {
     namespace fs = std::filesystem;
-    struct Copying : Answers {
-        fs::path from, to;
-        bool file(FileRequest &) override { return fs::rename(from, to), false; }
+    struct Busy : Answers {
+        std::function<void()> meanwhile;
+        bool file(FileRequest &) override { return meanwhile(), false; }
     };
-    LookingUp files;
-    auto &[file, code, other, key, name, relationship, copied] = files;
-    other.record({{key, "a"}, {name, "Anna"}});
-    RecordCursor record = file.record({});
-    Copying user;
-    user.to = other->path();
-    user.from = user.to.string() + "~";
-    must(closeDocument(*other));
-    fs::last_write_time(user.to, fs::file_time_type::clock::now() - std::chrono::hours(1));
-    fs::rename(user.to, user.from);
-    EXPECT_EQ(file.set(record, code, "a"), 100);
-    EXPECT_TRUE(askForMissing());
-    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // else it is not looked for again
-    EXPECT_EQ(file.set(record, code, "a"), 0);
-    EXPECT_EQ(file.get(record, copied), "Anna");
+    for (const bool isLocked : {false, true}) {
+        LookingUp files;
+        auto &[file, code, other, key, name, relationship, copied] = files;
+        other.record({{key, "a"}, {name, "Anna"}});
+        RecordCursor record = file.record({});
+        const fs::path path = other->path(), away = path.string() + "~";
+        must(closeDocument(*other));
+        fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(1));
+        Busy user;
+        engine::Cursor elsewhere;
+        if (isLocked) {
+            ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
+            user.meanwhile = [&] { elsewhere = {}; };
+        } else {
+            fs::rename(path, away);
+            user.meanwhile = [&] { fs::rename(away, path); };
+        }
+        EXPECT_EQ(file.set(record, code, "a"), isLocked ? Fail::FileLocked : 100);
+        EXPECT_TRUE(askForMissing());
+        std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // else it is not looked for again
+        EXPECT_EQ(file.set(record, code, "a"), 0);
+        EXPECT_EQ(file.get(record, copied), "Anna") << isLocked;
+    }
 }
 
 TEST(Edges, LookupsFillWhatHasASource) {
