@@ -113,10 +113,23 @@ private:
     struct Held {
         QPointer<QObject> receiver;
         std::unique_ptr<QEvent> event;
-        bool isBehindMenu;         // whose window is about to go
-        std::optional<Dialogs> up; // when giving back began
+        QPointF inWindow, onScreen; // of the mouse: later events change those of a clone
+        bool isBehindMenu;          // whose window is about to go
+        std::optional<Dialogs> up;  // when giving back began
     };
     std::vector<Held> held;
+
+    static void send(QObject *receiver, const Held &h) {
+        const auto *mouse = dynamic_cast<QMouseEvent *>(h.event.get());
+        if (!mouse) {
+            QCoreApplication::sendEvent(receiver, h.event.get());
+            return;
+        }
+        QMouseEvent placed(mouse->type(), mouse->position(), h.inWindow, h.onScreen, mouse->button(),
+                           mouse->buttons(), mouse->modifiers());
+        placed.setTimestamp(mouse->timestamp());
+        QCoreApplication::sendEvent(receiver, &placed);
+    }
 
     // What the first has opened was not there when the others were typed: they mean what lies behind it.
     void give(Held &h) {
@@ -127,12 +140,17 @@ private:
         QObject *receiver = h.receiver;
         if (!receiver && h.isBehindMenu && h.event->type() == QEvent::KeyPress)
             receiver = QApplication::focusWidget();
-        if (receiver && (isMeant || h.event->type() == QEvent::MouseButtonRelease))
-            QCoreApplication::sendEvent(receiver, h.event.get());
+        if (receiver && (isMeant || h.event->type() == QEvent::MouseButtonRelease)) send(receiver, h);
     }
 
     bool hold(QObject *receiver, QEvent *event) {
-        held.push_back({receiver, std::unique_ptr<QEvent>(event->clone()), holding, {}});
+        const auto *mouse = dynamic_cast<QMouseEvent *>(event);
+        held.push_back({receiver,
+                        std::unique_ptr<QEvent>(event->clone()),
+                        mouse ? mouse->scenePosition() : QPointF(),
+                        mouse ? mouse->globalPosition() : QPointF(),
+                        holding,
+                        {}});
         return true;
     }
 };

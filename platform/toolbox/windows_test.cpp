@@ -255,7 +255,8 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
         QCoreApplication::sendEvent(window.widget(), &composed);
         QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {20, 20});
         QTest::keyClick(frame.windowHandle(), Qt::Key_W, Qt::ControlModifier);
-        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, {450, 310});
+        QTest::mousePress(frame.windowHandle(), Qt::LeftButton, {}, {450, 310});
+        QTest::mouseRelease(frame.windowHandle(), Qt::LeftButton, {}, {450, 350}); // each where it was
     });
     for (int i = 0; i < 5; ++i)
         EXPECT_FALSE(UserAbortRequested());
