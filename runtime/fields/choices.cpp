@@ -190,27 +190,31 @@ protected:
     }
 
 private:
-    bool m_hasFound; // letters have marked a choice
-    bool m_isPressed = false;
+    bool m_hasFound;                  // letters have marked a choice
+    std::optional<QPointF> m_pressed; // beside the menu, on the screen
 
     // The menu goes with the release: coming later, that would end the click which is passed on.
     bool clicksBeside(QMenu &menu, const QMouseEvent &event) {
-        if (menu.rect().contains(event.position().toPoint())) return m_isPressed = false;
-        if (event.type() == QEvent::MouseButtonPress) return m_isPressed = true;
-        if (!m_isPressed) return false; // it has opened the menu
-        menu.close();                   // input waits from now on, until what opened the menu is done with it
         const QPointF at = event.globalPosition();
-        QWindow *below = QGuiApplication::topLevelAt(at.toPoint());
+        if (event.type() == QEvent::MouseButtonPress) {
+            m_pressed.reset();
+            if (!menu.rect().contains(event.position().toPoint())) m_pressed = at;
+            return m_pressed.has_value();
+        }
+        if (!m_pressed) return false; // it has opened the menu, or chooses there
+        menu.close();                 // input waits from now on, until what opened the menu is done with it
+        QWindow *below = QGuiApplication::topLevelAt(m_pressed->toPoint());
         if (!below || !ActiveEdit::isActive()) return true;
-        const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(at.toPoint());
+        const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(m_pressed->toPoint());
         if (ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())}))
             return true; // the field itself
-        const QPointF place = below->mapFromGlobal(at);
-        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-            const Qt::MouseButtons held = type == QEvent::MouseButtonPress ? event.button() : Qt::NoButton;
-            QMouseEvent passed(type, place, place, at, event.button(), held, event.modifiers());
+        const auto pass = [&](QEvent::Type type, const QPointF &to, Qt::MouseButtons held) {
+            const QPointF place = below->mapFromGlobal(to);
+            QMouseEvent passed(type, place, place, to, event.button(), held, event.modifiers());
             QCoreApplication::sendEvent(below, &passed);
-        }
+        };
+        pass(QEvent::MouseButtonPress, *m_pressed, event.button());
+        pass(QEvent::MouseButtonRelease, at, Qt::NoButton);
         return true;
     }
 };

@@ -442,21 +442,27 @@ TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
 
 TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
     Program program(Invoices);
-    for (const char *clicked : {"Note", "Tipo"}) {
+    const struct {
+        const char *pressed, *released;
+    } cases[] = {{"Note", "Note"}, {"Tipo", "Tipo"}, {"Note", "Tipo"}};
+    for (const auto &[pressed, released] : cases) {
+        SCOPED_TRACE(std::string(pressed) + ' ' + released);
         program.click("Segni");
         QTimer::singleShot(90, [&] {
             QWidget *canvas = program.window().window().widget(), *menu = QApplication::activePopupWidget();
-            const Rect16 box = program.window().placeOf({program.object(clicked), 1, 1});
-            const QPoint at =
-                canvas->mapToGlobal(QPoint(box.left, box.top + 5)); // the menu begins right of it
-            for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const auto send = [&](QEvent::Type type, const char *field) {
+                const Rect16 box = program.window().placeOf({program.object(field), 1, 1});
+                const QPoint at =
+                    canvas->mapToGlobal(QPoint(box.left, box.top + 5)); // the menu begins right of it
                 QMouseEvent mouse(type, menu->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
                 QApplication::sendEvent(menu, &mouse);
-            }
+            };
+            send(QEvent::MouseButtonPress, pressed);
+            send(QEvent::MouseButtonRelease, released);
         });
         program.key(Qt::Key_Tab);
         EXPECT_FALSE(QApplication::activePopupWidget());
-        EXPECT_EQ(program.inField(), clicked);
+        EXPECT_EQ(program.inField(), pressed);
     }
 }
 
