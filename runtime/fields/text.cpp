@@ -314,6 +314,7 @@ void changeText(const std::function<void()> &change) {
 void changed() {
     Edit &e = edit();
     e.modified = true;
+    e.found.clear();
     e.isByScript |= dialogs::isStepRunning();
     if (e.kind == Edit::Typed) {
         const Clipped clipped;

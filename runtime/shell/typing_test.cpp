@@ -575,6 +575,15 @@ table Codice | Nome
             EXPECT_EQ(program.value(field), after);
             program.key(Qt::Key_Enter);
         }
+
+    program.click("Cliente"); // holds 4, which no row has
+    program.type("40\t");
+    program.click("Cliente");
+    program.type("galleria");
+    ActiveEdit::undo();
+    ActiveEdit::undo();
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Cliente"), "7") << "taken back, and done again";
 }
 
 // It would be stored unseen, and the value equal to no other.
