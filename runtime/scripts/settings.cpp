@@ -1,6 +1,7 @@
 // What a script keeps for its steps: the order they sort by, the requests they find with, how they print and
 // exchange records.
 #include "runtime/exchange/import.h"
+#include "runtime/pages/setup.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/scripts/ownsteps.h"
@@ -44,6 +45,21 @@ Failure keepTakingNames(Document &document) {
     return exchange::writeImportSettings(document, settings);
 }
 
+// "printer" and "print" share one setup, and what "print" names is for its own job.
+bool namesItsJob(const ScriptCall &script) {
+    return std::ranges::any_of(*script.steps, [](const Step &step) {
+        return step.code == Step::Print && step.options & Step::RestoresSettings;
+    });
+}
+
+Failure bringPaper(Document &document, const Bytes &home) {
+    const Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
+    if (!kept) return {};
+    pages::Setup setup = pages::setupOf(document);
+    setup.takePaper(*kept);
+    return pages::setSetup(document, setup);
+}
+
 } // namespace
 
 Failure restoreSetting(StepCall &call, Setting setting) {
@@ -54,6 +70,8 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
     const bool tookNames = setting == Setting::ImportOrder && exchange::importSettings(document).tookNames;
+    if (setting == Setting::PageSetup && namesItsJob(*call.engine.current()))
+        return bringPaper(document, home);
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();

@@ -182,6 +182,10 @@ script Chiede
   print on Etichette current record copies 3
 script Tutti
   print found records
+script Prepara
+  printer scale 73 without dialog
+  print on Etichette current record copies 3 without dialog
+  print without dialog
 script Aspetta
   pause
   print without dialog
@@ -230,6 +234,8 @@ paper A4 scale 73 margins 20 20 20 20
     scripts::resume();
     scripts::runToEnd();
     expectUsual(7, "a person, during a pause");
+    run(program, "Prepara");
+    expectUsual(9, "a step behind one that sets up the paper");
 
     {
         pages::setUsualPrinter("Manca");
