@@ -73,9 +73,11 @@ pages::Setup setupSaid(const Place &place, const std::vector<Words> &said) {
     pages::Setup none, ofFile;
     none.width = 0;
     if (followed(none).width != 0) return followed({});
-    const pages::Setup own = pages::setupOf(place.document);
-    ofFile.takePaper(own);
-    ofFile.printer = own.printer;
+    // Where the file has none, the paper usual in this computer's country is not what its readers have.
+    if (const Answer<pages::Setup> own = pages::readSetup(place.document.lists(), at::PageSetup)) {
+        ofFile.takePaper(*own);
+        ofFile.printer = own->printer;
+    }
     return followed(ofFile);
 }
 
@@ -91,7 +93,7 @@ void makePaper(Place &place, const Line &line) {
             "\" says nothing of paper. There are: A3, A4, A5, letter, legal, landscape, "
             "scale, margins, first number, copies, pages, found records, current record, empty form, "
             "on PRINTER, to file, collated, not collated, update links.");
-    demand(pages::setSetup(place.document, setup), line);
+    demand(pages::writeSetup(place.document.lists(), at::PageSetup, setup), line);
 }
 
 } // namespace maker
