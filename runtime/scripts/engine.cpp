@@ -353,7 +353,8 @@ void Engine::closeBehindScript(Document &document) {
     Failure failure = isEdited() ? leaveAloud() : Failure();
     if (!failure && documentById(id)) failure = closeDocument(document);
     if (!failure) return;
-    if (failure.code == Fail::Stopped) { // the person goes on there
+    if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
+        m_calls.clear();
         quitsAfterwards = false;
         shown = id;
     }
