@@ -255,6 +255,18 @@ void Engine::closing(Document &document) {
         if (own(call)) call.document = 0;
 }
 
+// Those that a person has left waiting, with all that called them.
+void Engine::endPaused() {
+    if (m_state == State::Paused) return halt();
+    const auto last =
+        std::find_if(m_calls.rbegin(), m_calls.rend(), [](const ScriptCall &call) { return call.waits; });
+    m_calls.erase(m_calls.begin(), last.base());
+}
+
+bool Engine::isClosing() const {
+    return std::ranges::any_of(m_calls, &ScriptCall::closesFile);
+}
+
 // ---- Running
 
 void Engine::schedule() {

@@ -57,6 +57,7 @@ public:
     void resume();
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
+    void endPaused();
 
     void setMayStop(bool may); // the person, by Escape
     void setCapturesErrors(bool captures);
@@ -68,6 +69,7 @@ public:
     int shown = 0;                // id of the file that comes to the front at the end
     std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
     bool quitsAfterwards = false;
+    bool isClosing() const; // a closing script has not ended yet
     // As leaveToClose(), but a script that captures errors does not hear of a refused value in the person's
     // place: it has ended, or ends the program.
     Failure leaveAloud();

@@ -188,12 +188,15 @@ bool mayQuit() {
     Engine &engine = Engine::one();
     const bool asksItself = engine.errors.step == Step::Quit; // a script, or a solution's own button
     if (engine.state() != State::Idle && !engine.mayStop() && !asksItself) return false;
-    engine.quitsAfterwards = false;
-    if (engine.state() == State::Paused) engine.halt(); // else it would wait on behind the closing scripts
+    const bool isInterrupted = engine.state() == State::Running && !asksItself;
+    engine.quitsAfterwards = isInterrupted && engine.isClosing(); // who is impatient does not cut it short
+    if (engine.quitsAfterwards) return false;
+    if (isInterrupted) engine.halt();
     if (engine.leaveAloud()) {
-        engine.halt();
+        if (engine.state() == State::Running) engine.halt();
         return false;
     }
+    engine.endPaused(); // else they would wait on behind the closing scripts
     for (Document *document : openDocuments()) {
         if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;
         if (std::ranges::count(closingScripts, document->id())) continue;

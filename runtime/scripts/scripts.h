@@ -31,9 +31,10 @@ Failure leaveToClose();
 // For a file that did not close: one that is damaged is closed all the same, and recovered, as the person
 // wants it. Else it answers the failure again; 1: the person keeps it open.
 Failure closeDamaged(Document &document, const Failure &failure);
-// Whether the program may end now, with what was being edited stored. False: that was refused; a closing
-// script has to end first; or a script that nobody may stop runs and does not end the program itself. Behind
-// closing scripts the frame is closed again. One that is paused ends here.
+// Whether the program may end now, with what was being edited stored; other scripts than closing ones end
+// then, also those that are paused. False: that was refused; a closing script has to end first; or a script
+// that nobody may stop runs and does not end the program itself. Behind closing scripts the frame is closed
+// again.
 bool mayQuit();
 
 enum class State { Idle, Running, Paused };

@@ -478,6 +478,16 @@ TEST(Shell, AScriptThatClosesAFileEndsWhereThatStaysOpen) {
     EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
+TEST(Shell, WhoClosesTwiceDoesNotCutTheClosingScriptShort) {
+    Program program(
+        "field Nome text\nclose with script Chiude\nscript Chiude\n  set Nome = \"chiuso\"\nrecord\n");
+    for (int times = 0; times < 2; ++times)
+        program.shell().frame().close();
+    ASSERT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "chiuso");
+}
+
 TEST(Shell, AFileThatClosesUnderANewRecordCountsTheOthers) {
     Program program(People);
     program.choose(Do::NewRecord.menu, Do::NewRecord.item);

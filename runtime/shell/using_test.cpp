@@ -287,21 +287,41 @@ TEST(Using, AScriptThatNobodyMayStopEndsTheProgramItself) {
     EXPECT_FALSE(program.shell().frame().isVisible());
 }
 
-TEST(Using, AScriptThatWaitsEndsWithTheProgram) {
-    Program program(
-        "field Nome text\nclose with script Chiude\nscript Chiude\n  set Nome = \"chiuso\"\nrecord\n"
-        "file Altra.TB3\nfield Nota text\nscript Attende\n  pause\n  set Nota = \"dopo\"\nrecord\n");
-    const QString other = QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3");
-    program.shell().open({other});
+// Whoever ends it, and whatever else runs.
+TEST(Using, ScriptsOfOtherFilesEndWithTheProgram) {
+    constexpr int Waits = 1, Quits = 2, GoesRound = 3;
+    for (const std::vector<int> &scripts : {std::vector{Waits}, {Waits, Quits}, {GoesRound}}) {
+        SCOPED_TRACE(scripts.back());
+        Program program("field Nome text\nclose with script Chiude\nscript Chiude\n  set Nome = \"chiuso\"\n"
+                        "record\nfile Altra.TB3\nfield Nota text\n"
+                        "script Attende\n  pause\n  set Nota = \"dopo\"\nscript Esce\n  quit\n"
+                        "script Gira\n  loop\n    exit loop if Nota = \"mai\"\nrecord\n");
+        const QString other = QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3");
+        program.shell().open({other});
+        for (const int script : scripts)
+            program.choose(Do::ScriptsMenu, script);
+        if (scripts.back() != Quits) program.shell().frame().close();
+        EXPECT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+        program.restart();
+        EXPECT_EQ(program.value("Nome"), "chiuso");
+        program.shell().open({other});
+        EXPECT_EQ(program.value("Nota"), "");
+    }
+}
+
+TEST(Using, AScriptWaitsOnWhereItsRecordKeepsTheProgramOpen) {
+    Program program("field Nome text\n  required\nfield Nota text\nlayout Scheda\n  body 100\n"
+                    "    field Nome 10 10 200 18\nscript Nuovo\n  new record\n  pause\n  set Nota = Nome\n");
     program.choose(Do::ScriptsMenu, 1);
+    ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Paused; }));
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
+        program.shell().frame().close();
+    }
+    program.type("Dora");
+    scripts::resume();
     scripts::runToEnd();
-    ASSERT_EQ(scripts::state(), scripts::State::Paused);
-    program.shell().frame().close();
-    EXPECT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
-    program.restart();
-    EXPECT_EQ(program.value("Nome"), "chiuso");
-    program.shell().open({other});
-    EXPECT_EQ(program.value("Nota"), "");
+    EXPECT_EQ(program.value("Nota"), "Dora");
 }
 
 TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
