@@ -230,12 +230,14 @@ void Engine::takeUp(ScriptCall &waiting) {
 
 void Engine::halt() {
     if (m_state == State::Idle) return;
+    const bool wasClosing = isClosing();
     m_calls.clear();
     messageChoice = 0;
     m_capturesErrors = false;
     forgetRow();
     setState(State::Idle);
     forgetSteps();
+    if (wasClosing) stayedOpen();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
         startSoon(Frame::current(), [] { Frame::current()->close(); });
 }
@@ -265,6 +267,22 @@ void Engine::endPaused() {
 
 bool Engine::isClosing() const {
     return std::ranges::any_of(m_calls, &ScriptCall::closesFile);
+}
+
+// What the person puts right in the record that is in edit now still belongs to the closing.
+void Engine::stayedOpen() {
+    hasWorkedOn = false;
+    m_unfinished = {};
+    if (const RecordCursor *record = ActiveEdit::record())
+        m_unfinished = {record->document()->id(), record->record()};
+}
+
+void Engine::changed(const std::vector<Change> &changes) {
+    if (hasWorkedOn || isClosing()) return;
+    hasWorkedOn = std::ranges::any_of(changes, [this](const Change &change) {
+        const bool isOfRecord = change.kind <= Change::Deleted;
+        return isOfRecord && (change.document != m_unfinished.first || change.key != m_unfinished.second);
+    });
 }
 
 // ---- Running
@@ -365,6 +383,7 @@ void Engine::closeBehindScript(Document &document) {
     Failure failure = isEdited() ? leaveAloud() : Failure();
     if (!failure && documentById(id)) failure = closeDocument(document);
     if (!failure) return;
+    stayedOpen();
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
         m_calls.clear();
         quitsAfterwards = false;

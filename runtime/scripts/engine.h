@@ -69,6 +69,9 @@ public:
     int shown = 0;                // id of the file that comes to the front at the end
     std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
     bool quitsAfterwards = false;
+    // Since a file stayed open behind its closing script, more was changed than the record that was in edit
+    // then.
+    bool hasWorkedOn = false;
     bool isClosing() const; // a closing script has not ended yet
     // As leaveToClose(), but a script that captures errors does not hear of a refused value in the person's
     // place: it has ended, or ends the program.
@@ -88,6 +91,8 @@ protected:
 private:
     Engine();
     void closing(Document &document) override;
+    void changed(const std::vector<Change> &changes) override;
+    void stayedOpen();
     void setState(State state);
     void schedule();
     bool isHeld() const; // a dialog or an action has the word
@@ -110,6 +115,7 @@ private:
     QTimer m_soon, m_pause;
     std::vector<int> m_held;                   // windows, by the ids of their files
     std::vector<int> m_putAway;                // the same
+    std::pair<int, Bytes> m_unfinished;        // see hasWorkedOn: its file, and its key
     std::optional<milliseconds> m_wantedPause; // begins when the step is over
     bool m_isRefused = false;                  // what the person had typed when the time was up
     Guards m_guards;

@@ -97,6 +97,13 @@ DocumentPrefs prefsOf(const Document &document) {
 
 std::vector<int> closingScripts; // files whose closing script has been started
 
+// Who has worked on in a file that stayed open wants its closing script again. To be asked before a record is
+// left to close: that is no work.
+void heedWork() {
+    Engine &engine = Engine::one();
+    if (!engine.isClosing() && std::exchange(engine.hasWorkedOn, false)) closingScripts.clear();
+}
+
 Failure closeNow(Document &document) {
     const Failure failure = closeDocument(document);
     return failure ? closeDamaged(document, failure) : failure;
@@ -104,6 +111,7 @@ Failure closeNow(Document &document) {
 
 Failure closeCommand(CommandCall &call) {
     const int id = call.window->document().id();
+    heedWork();
     if (Failure failure = leaveToClose()) return failure;
     if (!documentById(id)) return {}; // it was damaged, and is closed
     if (!(call.options & Step::HasFile)) return closeFile(call.window->document());
@@ -181,6 +189,7 @@ Failure closeFile(Document &document) {
     const bool hasRun = std::erase(closingScripts, document.id()) > 0;
     if (script.empty() || hasRun || !windowOf(document)) return closeNow(document);
     closingScripts.push_back(document.id());
+    Engine::one().hasWorkedOn = false;
     return Engine::one().start(document, script, {.closesFile = true});
 }
 
@@ -191,6 +200,7 @@ bool mayQuit() {
     const bool isInterrupted = engine.state() == State::Running && !asksItself;
     engine.quitsAfterwards = isInterrupted && engine.isClosing(); // who is impatient does not cut it short
     if (engine.quitsAfterwards) return false;
+    heedWork();
     if (isInterrupted) engine.halt();
     if (engine.leaveAloud()) {
         if (engine.state() == State::Running) engine.halt();

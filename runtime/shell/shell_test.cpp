@@ -478,6 +478,36 @@ TEST(Shell, AScriptThatClosesAFileEndsWhereThatStaysOpen) {
     EXPECT_EQ(program.value("Nome"), "Anna");
 }
 
+// It may count the day's money.
+TEST(Shell, AClosingScriptRunsAgainForWhoHasWorkedOn) {
+    for (const bool isRefused : {true, false}) // else it stops by itself
+        for (const bool worksOn : {false, true}) {
+            SCOPED_TRACE(isRefused);
+            Program program(("field Nome text\n  required\nfield Chiusure global number\nlayout Scheda\n"
+                             "  body 100\n    field Nome 10 10 200 18\nclose with script Chiude\n"
+                             "script Chiude\n  set Chiusure = Chiusure + 1\n  if Chiusure = 1\n    " +
+                             std::string(isRefused ? "new record" : "halt") + "\nrecord\n  Nome: Anna\n")
+                                .c_str());
+            std::vector<std::function<void()>> answers;
+            if (isRefused) answers.push_back([] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); });
+            {
+                User user(answers);
+                program.key(Qt::Key_W, Qt::ControlModifier);
+                ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
+            }
+            if (isRefused) program.type("Dora");
+            if (worksOn) {
+                program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+                program.click("Nome");
+                program.type("Eva");
+            }
+            program.key(Qt::Key_W, Qt::ControlModifier);
+            ASSERT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+            program.restart();
+            EXPECT_EQ(program.value("Chiusure"), worksOn ? "2" : "1");
+        }
+}
+
 TEST(Shell, WhoClosesTwiceDoesNotCutTheClosingScriptShort) {
     Program program(
         "field Nome text\nclose with script Chiude\nscript Chiude\n  set Nome = \"chiuso\"\nrecord\n");
