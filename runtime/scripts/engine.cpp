@@ -385,6 +385,8 @@ void Engine::closeBehindScript(Document &document) {
     if (!failure) return;
     stayedOpen();
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
+        for (const ScriptCall &caller : m_calls)
+            if (caller.closesFile) std::erase(closingScripts, caller.document); // it is to run whole
         m_calls.clear();
         quitsAfterwards = false;
         shown = id;

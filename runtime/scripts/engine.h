@@ -69,6 +69,7 @@ public:
     int shown = 0;                // id of the file that comes to the front at the end
     std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
     bool quitsAfterwards = false;
+    std::vector<int> closingScripts; // files whose closing script has been started
     // Since a file stayed open behind its closing script, more was changed than the record that was in edit
     // then.
     bool hasWorkedOn = false;

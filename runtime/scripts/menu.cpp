@@ -95,13 +95,11 @@ DocumentPrefs prefsOf(const Document &document) {
     return prefs;
 }
 
-std::vector<int> closingScripts; // files whose closing script has been started
-
 // Who has worked on in a file that stayed open wants its closing script again. To be asked before a record is
 // left to close: that is no work.
 void heedWork() {
     Engine &engine = Engine::one();
-    if (!engine.isClosing() && std::exchange(engine.hasWorkedOn, false)) closingScripts.clear();
+    if (!engine.isClosing() && std::exchange(engine.hasWorkedOn, false)) engine.closingScripts.clear();
 }
 
 Failure closeNow(Document &document) {
@@ -186,11 +184,12 @@ DocumentWindow &present(Document &document, bool front) {
 
 Failure closeFile(Document &document) {
     const Bytes script = prefsOf(document).closeScript;
-    const bool hasRun = std::erase(closingScripts, document.id()) > 0;
+    Engine &engine = Engine::one();
+    const bool hasRun = std::erase(engine.closingScripts, document.id()) > 0;
     if (script.empty() || hasRun || !windowOf(document)) return closeNow(document);
-    closingScripts.push_back(document.id());
-    Engine::one().hasWorkedOn = false;
-    return Engine::one().start(document, script, {.closesFile = true});
+    engine.closingScripts.push_back(document.id());
+    engine.hasWorkedOn = false;
+    return engine.start(document, script, {.closesFile = true});
 }
 
 bool mayQuit() {
@@ -209,7 +208,7 @@ bool mayQuit() {
     engine.endPaused(); // else they would wait on behind the closing scripts
     for (Document *document : openDocuments()) {
         if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;
-        if (std::ranges::count(closingScripts, document->id())) continue;
+        if (std::ranges::count(engine.closingScripts, document->id())) continue;
         if (closeFile(*document)) continue;
         engine.quitsAfterwards = true;
         return false;

@@ -459,23 +459,27 @@ TEST(Shell, AValueThatItsFieldRefusesKeepsTheFileOpenBehindItsClosingScript) {
     EXPECT_EQ(program.document().recordCount(), 2);
 }
 
-// It would write into the record that it came from.
+// It would write into the record that it came from. A closing script begins anew at the next closing.
 TEST(Shell, AScriptThatClosesAFileEndsWhereThatStaysOpen) {
-    Program program(
-        "field Nome text\nscript Avanti\n  capture errors on\n  close Altra.TB3\n  new record\n"
-        "  set Nome = \"Dora\"\nrecord\n  Nome: Anna\nfile Altra.TB3\nfield Nota text\n  required\n"
-        "close with script Chiude\nscript Chiude\n  new record\nrecord\n  Nota: una\n");
+    Program program("field Nome text\nclose with script Avanti\nscript Avanti\n  capture errors on\n"
+                    "  close Altra.TB3\n  new record\n  set Nome = \"Dora\"\nrecord\n  Nome: Anna\n"
+                    "file Altra.TB3\nfield Nota text\n  required\nclose with script Chiude\nscript Chiude\n"
+                    "  new record\nrecord\n  Nota: una\n");
     const QString path = QString::fromStdString(program.path());
     program.shell().open({QString(path).replace("Prova.TB3", "Altra.TB3"), path});
     {
         User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); }});
-        program.choose(Do::ScriptsMenu, 1);
+        program.key(Qt::Key_W, Qt::ControlModifier);
         ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     }
     EXPECT_EQ(program.inField(), "Nota");
     ActiveEdit::revert();
     program.shell().open({path});
     EXPECT_EQ(program.value("Nome"), "Anna");
+    program.shell().frame().close();
+    ASSERT_TRUE(QTest::qWaitFor([] { return openDocuments().empty(); }));
+    program.restart();
+    EXPECT_EQ(program.document().recordCount(), 2);
 }
 
 // It may count the day's money.
