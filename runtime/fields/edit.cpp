@@ -308,12 +308,10 @@ bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {
 StyledText Edit::meant() const {
     StyledText typed = text->QTECopyData();
     if (kind != Typed || typed.text == before) return typed;
-    // Nobody's number is a name: the letters have found the row that has it.
+    // Nobody's number begins with a letter: it is the name of the row that was found.
     if (!found.empty() && !isText()) {
-        const QString letters = toQString(typed.text);
-        if (std::ranges::any_of(letters, [](QChar c) { return c.isLetter(); }) &&
-            std::ranges::none_of(letters, [](QChar c) { return c.isDigit(); }))
-            return {found, {}, {}};
+        const QString name = toQString(typed.text).trimmed();
+        if (!name.isEmpty() && name[0].isLetter()) return {found, {}, {}};
     }
     // A line break behind the only line is the trace of a key or of a copied line, and nobody would see it.
     const size_t end = typed.text.find('\r');

@@ -394,6 +394,16 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
+// A click closes the list. Letters that are typed into a number afterwards still mean a row of it, unless
+// they go on with a number that was there.
+static bool searchesList(uint8_t character) {
+    const Edit &e = edit();
+    if (!e.hasList() || e.isText() || isListOpen()) return false;
+    const auto [from, to] = e.text->QTEGetSelRange();
+    return toQString(Text(1, char(character)))[0].isLetter() &&
+           (e.modified || to - from == int(e.text->QTEGetText().size()));
+}
+
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
@@ -434,6 +444,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         questions().report(failure);
         return true;
     }
+    if (searchesList(character)) openList(true);
     noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
     changeText([&] { e.text->QTEKey(character, modifiers); });
     e.modified = true;

@@ -552,6 +552,8 @@ table Codice | Nome
   40 | Serra Dario
   41 | Serra Luca
   7 | Galleria Blu
+  2 | Pane 1 kg
+  3 | Pane 2 kg
 )");
     const struct {
         const char *field, *typed;
@@ -563,6 +565,7 @@ table Codice | Nome
                  {"Cliente", "serra", {Qt::Key_Escape}, "40"},
                  {"Cliente", "serra", {Qt::Key_Backspace, Qt::Key_X}, "serrx"},
                  {"Cliente", "4", {}, "4"},
+                 {"Cliente", "pane 2", {}, "3"},
                  {"Scritto", "serra", {}, "serra"}};
     for (const auto &[field, typed, then, after] : cases)
         for (const bool byClick : {false, true}) {
@@ -584,6 +587,22 @@ table Codice | Nome
     ActiveEdit::undo();
     EXPECT_TRUE(ActiveEdit::leave());
     EXPECT_EQ(program.value("Cliente"), "7") << "taken back, and done again";
+
+    for (const char *before : {"", "41"}) { // a second click has closed the list
+        SCOPED_TRACE(before);
+        program.click("Cliente");
+        program.key(Qt::Key_Backspace);
+        program.type(QString(before) + '\t');
+        ASSERT_EQ(program.value("Cliente"), before);
+        program.click("Cliente");
+        program.click("Cliente");
+        ActiveEdit::selectAll();
+        program.type("ser");
+        program.click("Cliente");
+        program.key(Qt::Key_End);
+        program.type("ra\t");
+        EXPECT_EQ(program.value("Cliente"), "40");
+    }
 }
 
 // It would be stored unseen, and the value equal to no other.
