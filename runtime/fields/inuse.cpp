@@ -77,8 +77,8 @@ void forgetRow() {
     pressed = {};
 }
 
-std::function<void()> putRowAside() {
-    const Pressed row = pressed.host ? std::exchange(pressed, {}) : enteredRow();
+std::function<void()> keepRow() {
+    const Pressed row = pressed.host ? pressed : enteredRow();
     if (!row.host) return [] {};
     return [row, entries = edit().entries] {
         const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
@@ -86,6 +86,12 @@ std::function<void()> putRowAside() {
         const bool hasMoved = edit().entries != entries;
         if (!isInPortal || (isThere ? row.isWhole : !hasMoved)) pressed = row;
     };
+}
+
+std::function<void()> putRowAside() {
+    auto toRow = keepRow();
+    forgetRow();
+    return toRow;
 }
 
 void leaveKeptRow(FieldHost &host) {

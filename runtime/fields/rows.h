@@ -16,9 +16,10 @@ bool beginRowsAnew(FieldHost &host);
 // False: it was refused.
 bool storeTypedMatch();
 
-// Takes it out of use, unless it is entered. What it answers brings it back, though not in place of another
-// row of its portal that was entered meanwhile.
-std::function<void()> putRowAside();
+// What it answers brings the row in use back, though not in place of another row of its portal that was
+// entered meanwhile.
+std::function<void()> keepRow();
+std::function<void()> putRowAside(); // the same, and takes it out of use, unless it is entered
 // Lets go of one that was entered, and is in use only because it was brought back. A button's stays.
 void leaveKeptRow(FieldHost &host);
 

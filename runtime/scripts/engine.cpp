@@ -103,8 +103,11 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         // The last step of a script gives its place to the script that it starts.
         ScriptCall &caller = m_calls.back();
         if (waits) caller.waits = waits;
-        if (m_state == State::Running && caller.next >= caller.steps->size() && !caller.closesFile)
+        const bool isRunning = m_state == State::Running;
+        if (isRunning && caller.next >= caller.steps->size() && !caller.closesFile)
             m_calls.pop_back();
+        else if (isRunning && caller.document != document.id())
+            caller.toItsRow = keepRow(); // what is entered in another file takes it out of use
     }
     ScriptCall call{document.id(), key, script->name,
                     std::make_shared<const std::vector<Step>>(std::move(script->steps))};

@@ -27,7 +27,7 @@ struct ScriptCall {   // a script that has not ended yet
     std::optional<milliseconds> waits = {}; // again, when the one that it has let through is over
     std::vector<size_t> loops = {};         // where the open ones end
     bool findsAgain = false;                // its next step, with requests that the person has corrected
-    std::function<void()> toItsRow = {};    // while it waits
+    std::function<void()> toItsRow = {};    // while it waits, or another file's script runs
     // While another one runs that a person has started meanwhile
     std::optional<Guards> guards = {};
     std::vector<Request> requests = {}; // the corrected ones

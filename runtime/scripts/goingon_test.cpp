@@ -74,6 +74,9 @@ script Elenco
 script "Nuovo lavoro"
   new record
   go to field Nome
+script "Togli vino"
+  perform find Nome vino
+  delete record without dialog
 )";
 }
 
@@ -221,6 +224,28 @@ TEST(GoingOn, AButtonsRowOutlastsThePauseWhileAnotherOneIsEntered) {
         EXPECT_TRUE(ActiveEdit::leave()) << each.button;
         EXPECT_EQ(all(solution), each.rows) << each.button;
     }
+}
+
+// What another file's script enters there takes the caller out of no row.
+TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
+    const struct {
+        const char *other, *step, *rows;
+    } cases[] = {
+        {"Nuovo lavoro", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 : "},
+        {"Nuovo lavoro", "delete record without dialog", "pane:1 sale:1 olio:3 : "},
+        {"Togli vino", "delete record without dialog", "pane:1 sale:1 olio:3 "},
+    };
+    for (const auto &[other, step, rows] : cases)
+        for (const bool byButton : {true, false}) {
+            SCOPED_TRACE(std::string(other) + ", " + step + (byButton ? ", button" : ", entered"));
+            Solution solution(
+                jobs("perform \"" + std::string(other) + "\" in Lavori.TB3\n" + step + "\nset Giri = 1"));
+            if (!byButton) enter(solution, "Lavori::Data", 2);
+            byButton ? press(solution, "p", 2) : solution.run("Prova");
+            EXPECT_TRUE(ActiveEdit::leave());
+            EXPECT_EQ(all(solution), rows);
+            EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), 3);
+        }
 }
 
 // `go to field` leaves a row that the script has gone to itself, also behind a pause; its button's stays.
