@@ -9,6 +9,7 @@
 #include <QMenu>
 #include <QWindow>
 #include <algorithm>
+#include <cctype>
 
 namespace fields {
 namespace {
@@ -127,24 +128,61 @@ void moveTo(int key) {
     }
 }
 
-// Letters typed quickly belong together. False: they have found nothing.
-bool typeAhead(char character) {
-    Edit &e = edit();
-    Text &typed = e.letters;
-    const uint32_t now = TickCount(), pause = uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
-    if (typed.size() >= 19 || now - e.lettersAt > pause) typed.clear();
-    typed += character;
-    e.lettersAt = now;
+// The next choice behind `from` that begins so, round at the end; -1: none.
+int nextWith(const Text &typed, int from) {
+    const Edit &e = edit();
     const int count = int(e.choices.size());
-    // In a menu further letters may belong to the value that is found already.
-    const int first = e.kind == Edit::Menu && (typed.size() > 1 || e.current < 0) ? 0 : 1;
-    for (int i = first; i <= count; ++i) {
-        const int at = (std::max(0, e.current) + i) % count;
-        if (!canBeChosen(at) || !dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) continue;
-        e.current = at;
-        return true;
+    for (int i = 1; i <= count; ++i) {
+        const int at = (from + i) % count;
+        if (canBeChosen(at) && dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) return at;
     }
-    return false;
+    return -1;
+}
+
+// The choice whose whole value was typed, else the first that begins so; -1: none. A space behind is ignored.
+int meantBy(const Text &word) {
+    const Edit &e = edit();
+    int found = -1;
+    for (int i = 0; i < int(e.choices.size()); ++i) {
+        if (!canBeChosen(i)) continue;
+        const Choice &choice = e.choices[size_t(i)];
+        if (choice.value.size() <= word.size() && dialogs::beginsWith(choice.value + ' ', word)) return i;
+        if (found < 0 && dialogs::beginsWith(choice.shown + ' ', word)) found = i;
+    }
+    return found;
+}
+
+uint32_t doubleClickTicks() {
+    return uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
+}
+
+// Among buttons letters typed quickly belong together.
+void typeAhead(char character) {
+    Edit &e = edit();
+    const uint32_t now = TickCount();
+    if (e.letters.size() >= 19 || now - e.lettersAt > doubleClickTicks()) e.letters.clear();
+    e.letters += character;
+    e.lettersAt = now;
+    const int found = nextWith(e.letters, std::max(0, e.current));
+    if (found >= 0) e.current = found;
+}
+
+// Tab stores what was found in a menu, also for those who don't look: all letters count, however slowly they
+// are typed. Only where they fit nothing a letter after a long wait begins anew, and the same one again goes
+// on to the next value (not a digit: "11" is a number).
+void typeInMenu(char character) {
+    constexpr uint32_t ChangedMind = 120; // ticks
+    Edit &e = edit();
+    const uint32_t now = TickCount(), waited = now - e.lettersAt;
+    const bool repeats = e.letters == Text(1, character) && !isdigit(uint8_t(character));
+    e.letters += character;
+    e.lettersAt = now;
+    int found = meantBy(e.letters);
+    if (found < 0 && waited > (repeats ? doubleClickTicks() : ChangedMind)) {
+        e.letters = character;
+        found = nextWith(e.letters, e.current);
+    }
+    e.current = found;
 }
 
 bool isArrow(int key) {
@@ -178,14 +216,22 @@ protected:
             shown.close();
             return true;
         }
+        Edit &e = edit();
+        if (e.kind != Edit::Menu || e.choices.empty()) return false;
+        if (isArrow(key)) e.letters.clear();
         const Text typed = toText(pressed.text());
-        if (typed.size() != 1 || uint8_t(typed[0]) <= ' ' || edit().kind != Edit::Menu ||
-            edit().choices.empty())
-            return false;
-        m_hasFound |= typeAhead(typed[0]);
-        const QList<QAction *> items = shown.actions(); // one for each choice
-        if (edit().current >= 0 && edit().current < items.size())
-            shown.setActiveAction(items[edit().current]);
+        const bool isWritten = typed.size() == 1 && pressed.text()[0].isPrint();
+        if (key == Qt::Key_Backspace && !e.letters.empty()) {
+            e.letters.pop_back();
+            e.current = e.letters.empty() ? -1 : meantBy(e.letters);
+        } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
+            typeInMenu(typed[0]);
+        } else { // Return would mark the first one, and then choose it
+            const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
+            return chooses && !e.letters.empty() && !shown.activeAction();
+        }
+        m_hasFound = e.current >= 0;
+        shown.setActiveAction(shown.actions().value(e.current)); // one for each choice
         return true;
     }
 
@@ -279,10 +325,8 @@ void openMenu() {
         menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
         menu.enableItem(1, false);
     }
-    // Letters may have found one before it opened.
-    const bool hasFound = !e.letters.empty() && e.current >= 0;
-    if (hasFound) current = e.current + 1;
-    MenuInput input(hasFound);
+    if (!e.letters.empty()) current = e.current + 1; // typed before it opened
+    MenuInput input(!e.letters.empty() && e.current >= 0);
     menu.widget()->installEventFilter(&input);
     const Rect16 box = e.host->placeOf(e.place);
     FieldHost *const host = e.host;
@@ -315,7 +359,7 @@ bool choiceKey(const KeyPress &key) {
     if (e.kind == Edit::Menu) {
         e.letters.clear();
         if (uint8_t(key.character) > ' ' && !e.choices.empty()) {
-            if (!typeAhead(key.character)) e.letters.clear();
+            typeInMenu(key.character);
         } else if (!opens && key.key != Qt::Key_Escape && !isArrow(key.key)) {
             return false;
         }

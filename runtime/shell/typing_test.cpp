@@ -440,6 +440,67 @@ TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
     EXPECT_EQ(program.value("Tipo"), "Pagata") << "nothing begins so";
 }
 
+TEST(Typing, AMenuStoresWhatWasTypedOrNothing) {
+    Program program(R"(
+value list Stati
+  In forno
+  In consegna
+  Pagato in parte
+  Pagato
+  12
+  1
+field Nome text
+field Stato text
+layout Scheda
+  body 100
+    field Nome 10 10 100 18
+    field Stato 10 40 100 18 menu Stati
+record
+  Nome: Rossi
+file Prova.TB3
+)");
+    const int fast = 5, slow = QApplication::doubleClickInterval() + 50;
+    const struct {
+        const char *typed;
+        int pause;
+        const char *stored; // the value before, where nothing fits
+    } cases[] = {
+        {"in consegna", fast, "In consegna"},
+        {"incassato", fast, "In consegna"},
+        {"pagato", fast, "Pagato"},
+        {"in c", slow, "In consegna"},
+        {"pp", slow, "Pagato"}, // on to the next one
+        {"in cas\b\bo", fast, "In consegna"},
+        {"1", fast, "1"},
+        {"in forno alle sette, pagato", fast, "1"},
+        {"xin", slow, "1"},
+        {"pax\r\r", fast, "1"},
+        {"11", slow, "1"},
+        {"\x1bxin", fast, "1"}, // the first letter opens it
+        {"\x1bin c", fast, "In consegna"},
+    };
+    for (const auto &each : cases) {
+        SCOPED_TRACE(each.typed);
+        std::string left = std::string(each.typed) + '\t';
+        const auto next = [&] {
+            const char key = left.front();
+            left.erase(0, 1);
+            return key;
+        };
+        QTimer typing;
+        typing.callOnTimeout([&] {
+            QWidget *menu = QApplication::activePopupWidget();
+            if (menu && !left.empty()) QTest::keyClick(menu, next());
+        });
+        program.click("Nome");
+        typing.start(each.pause);
+        program.key(Qt::Key_Tab);
+        if (!left.empty()) program.type(QString(next()));
+        EXPECT_EQ(program.inField(), "Nome");
+        EXPECT_EQ(program.value("Stato"), each.stored);
+    }
+}
+
 TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
     Program program(Invoices);
     const struct {
