@@ -11,6 +11,7 @@
 #include <QRegularExpression>
 #include <QStandardPaths>
 #include <QSysInfo>
+#include <QTemporaryDir>
 #include <QUrl>
 #include <QUuid>
 
@@ -103,9 +104,22 @@ QString findSendmail() {
     return found.isEmpty() ? QStandardPaths::findExecutable("sendmail", {"/usr/sbin", "/usr/lib"}) : found;
 }
 
+// Mail programs read the file only when the person sends, and by then a solution may have written the next
+// one in its place: each mail has a copy of its own, which stays as long as the system keeps such files.
+Answer<int> showMail(Mail mail) {
+    if (mail.attachment.isEmpty()) return showProgram("xdg-email", {asAddress(mail)});
+    QTemporaryDir folder;
+    const QString copy = folder.filePath(QFileInfo(mail.attachment).fileName());
+    if (!QFile::copy(mail.attachment, copy)) return {};
+    mail.attachment = copy;
+    const Answer<int> code = showProgram("xdg-email", {asAddress(mail)});
+    folder.setAutoRemove(!code || *code != 0);
+    return code;
+}
+
 // Sent: 0; absent: it did not work.
 Answer<int> handOver(const Mail &mail, const QByteArray &message, bool showFirst) {
-    if (showFirst) return showProgram("xdg-email", {asAddress(mail)});
+    if (showFirst) return showMail(mail);
     const QString sendmail = findSendmail();
     if (sendmail.isEmpty()) return {};
     return runProgram(sendmail, {"-t", "-i"}, message, MailProgress);

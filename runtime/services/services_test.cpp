@@ -260,6 +260,23 @@ TEST_F(Services, AttachAFileUnderItsName) {
     EXPECT_EQ(readMail(others.file("mail")),
               "a@b.it\nNone\nNone\n'Uno'\nCittà \"due\".pdf 100000 application/pdf\n[]\n");
     EXPECT_EQ(composed({{"a@b.it"}, {}, "", "", others.file("manca")}).failure().code, Fail::CannotOpenFile);
+
+    // A person may send only when the solution has long written the next one there.
+    others.make("xdg-email", "echo \"${1#*attach=}\" >> \"$0.paths\"");
+    const QByteArray temporary = qgetenv("TMPDIR");
+    qputenv("TMPDIR", others.folder.path().toLocal8Bit());
+    for (const char *customer : {"Anna", "Marino"}) {
+        others.write("Ordini.pdf", customer);
+        EXPECT_FALSE(sendMail({{"a@b.it"}, {}, "", "", others.file("Ordini.pdf")}, true));
+    }
+    temporary.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", temporary);
+    QFile attached(others.file("xdg-email.paths"));
+    ASSERT_TRUE(attached.open(QFile::ReadOnly));
+    for (const char *customer : {"Anna", "Marino"}) {
+        QFile file(QString::fromUtf8(attached.readLine().trimmed()));
+        EXPECT_TRUE(file.open(QFile::ReadOnly) && file.fileName().endsWith("/Ordini.pdf"));
+        EXPECT_EQ(file.readAll(), customer);
+    }
 }
 
 TEST(Phone, DialsWhatPeopleWrite) {
