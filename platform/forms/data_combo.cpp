@@ -1,6 +1,7 @@
 #include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 #include "platform/forms/keys.h"
+#include "platform/keys/keys.h"
 
 #include <QAbstractItemView>
 #include <QAbstractListModel>
@@ -121,9 +122,11 @@ void DataCombo::showPopup() {
         if (auto *list = qobject_cast<QListView *>(view())) list->setUniformItemSizes(true);
         view()->installEventFilter(this);
         view()->viewport()->installEventFilter(this);
+        view()->parentWidget()->installEventFilter(this); // the list's window
         watched_ = true;
     }
     typed_.clear();
+    pressed_.reset();
     before_ = number_;
     changedBefore_ = changed();
     view()->setMinimumWidth(listWidth());
@@ -234,11 +237,31 @@ void DataCombo::tellMoved(const QMouseEvent &press) {
     list->eventFilter(view()->viewport(), &move);
 }
 
+// A click beside the open list closes it, and goes to what was clicked: people type on there.
+bool DataCombo::clicksBeside(const QMouseEvent &event) {
+    if (event.type() == QEvent::MouseButtonPress) {
+        pressed_.reset();
+        const QWidget &list = *view()->parentWidget();
+        if (!list.rect().contains(list.mapFromGlobal(event.globalPosition().toPoint())))
+            pressed_ = event.globalPosition();
+        return pressed_.has_value();
+    }
+    if (!pressed_) return false; // it has opened the list, or chooses there
+    const QPointF pressed = *std::exchange(pressed_, {});
+    hidePopup();
+    if (!rect().contains(mapFromGlobal(pressed.toPoint()))) keys::passClick(pressed, event);
+    return true;
+}
+
 // Keys pressed while the list is open, and tips for voices that it cuts. The mouse chooses by its button:
 // what it only passes over on its way elsewhere is not marked.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent *>(event)->buttons() == Qt::NoButton)
         return true;
+    const bool isButton =
+        event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease;
+    if (isButton && watched_ && object == view()->parentWidget())
+        return clicksBeside(static_cast<QMouseEvent &>(*event));
     if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport())
         tellMoved(*static_cast<QMouseEvent *>(event));
     if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {

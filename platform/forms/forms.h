@@ -315,6 +315,7 @@ private:
     void leaveList();
     bool leaveListBy(const QEvent &event);
     void tellMoved(const QMouseEvent &press);
+    bool clicksBeside(const QMouseEvent &event);
 
     Rows *rows_;
     qlonglong number_ = 0;
@@ -323,6 +324,7 @@ private:
     QString typed_;        // since the list opened
     qlonglong before_ = 0; // the choice at that time
     bool changedBefore_ = false;
+    std::optional<QPointF> pressed_; // beside the open list, on the screen
 };
 
 // ---- Grid ------------------------------------------------------------------------------------------

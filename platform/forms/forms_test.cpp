@@ -482,6 +482,38 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     EXPECT_EQ(combo.value(), 0);
 }
 
+// People see a button or another field, and go on typing there.
+TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
+    QWidget window;
+    DataCombo combo(&window);
+    combo.setRows({{"", 0}, {"Eco Umberto", 7}, {"Levi", 3}});
+    QLineEdit year(&window);
+    QPushButton next("Nuovo", &window);
+    combo.setGeometry(300, 0, 100, 24);
+    year.setGeometry(0, 0, 100, 24);
+    next.setGeometry(0, 40, 100, 24);
+    window.resize(700, 500);
+    window.show();
+    int pressed = 0;
+    QObject::connect(&next, &QPushButton::clicked, [&] { ++pressed; });
+    const auto click = [&](QWidget &on) { // the open list gets it
+        QWidget *list = combo.view()->parentWidget();
+        QTest::mouseClick(list, Qt::LeftButton, {}, list->mapFromGlobal(on.mapToGlobal(QPoint(5, 5))));
+    };
+    combo.setFocus();
+    QTest::keyClicks(&combo, "le");
+    click(year);
+    EXPECT_FALSE(combo.droppedDown());
+    EXPECT_EQ(combo.value(), 3);
+    EXPECT_EQ(window.focusWidget(), &year);
+    combo.showPopup();
+    click(next);
+    EXPECT_EQ(pressed, 1);
+    combo.showPopup();
+    click(combo);
+    EXPECT_FALSE(combo.droppedDown()) << "the field itself";
+}
+
 TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
     QWidget window;
     DataCombo combo(&window);

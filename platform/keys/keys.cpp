@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QWindow>
 
 namespace keys {
 
@@ -54,6 +55,18 @@ void watch() {
 
 bool isRepeat(const QKeyEvent &press) {
     return current ? current->isRepeat(press) : press.isAutoRepeat();
+}
+
+void passClick(const QPointF &pressed, const QMouseEvent &release) {
+    const QPointer<QWindow> below = QGuiApplication::topLevelAt(pressed.toPoint());
+    const auto pass = [&](QEvent::Type type, const QPointF &at, Qt::MouseButtons held) {
+        if (!below) return;
+        const QPointF place = below->mapFromGlobal(at);
+        QMouseEvent passed(type, place, place, at, release.button(), held, release.modifiers());
+        QCoreApplication::sendEvent(below, &passed);
+    };
+    pass(QEvent::MouseButtonPress, pressed, release.button());
+    pass(QEvent::MouseButtonRelease, release.globalPosition(), Qt::NoButton);
 }
 
 } // namespace keys

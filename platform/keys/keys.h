@@ -1,8 +1,10 @@
 // Keys that are held down. Qt takes many of their repeats for new presses, the more the busier the machine
-// is.
+// is. And clicks beside an open menu or list, which are lost on X11.
 #pragma once
 
 class QKeyEvent;
+class QMouseEvent;
+class QPointF;
 
 namespace keys {
 
@@ -12,5 +14,9 @@ void watch();
 
 // Whether the press comes from a key that is held down. Needs watch().
 bool isRepeat(const QKeyEvent &press);
+
+// Gives a click that an open menu or list has taken to the window below it. `pressed`: where, on the screen.
+// The menu is to be closed by then: coming later, that would end the click.
+void passClick(const QPointF &pressed, const QMouseEvent &release);
 
 } // namespace keys
