@@ -142,6 +142,12 @@ void PlacesEdit::keyPressEvent(QKeyEvent *event) {
     }
 }
 
+// Qt marks one part of a date, and what is typed would run on into the others.
+void PlacesEdit::mouseDoubleClickEvent(QMouseEvent *event) {
+    QLineEdit::mouseDoubleClickEvent(event);
+    if (typedOver()) selectAll();
+}
+
 // ---- MaskedEdit
 
 MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)

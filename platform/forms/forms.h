@@ -190,6 +190,7 @@ public:
 protected:
     void focusInEvent(QFocusEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
     virtual bool typedOver() const { return !inputMask().isEmpty(); }
     virtual void startOver();
     virtual void closeUp();

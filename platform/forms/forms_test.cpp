@@ -344,6 +344,9 @@ TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
     }
     QTest::keyClicks(&date, "01022003");
     EXPECT_EQ(date.date(), QDate(2003, 2, 1));
+    QTest::mouseDClick(&date, Qt::LeftButton, {}, {30, 10}); // on the month
+    QTest::keyClicks(&date, "25121999");
+    EXPECT_EQ(date.date(), QDate(1999, 12, 25));
     QTest::keyClick(&date, Qt::Key_Backtab);
     QTest::keyClicks(&year, "72");
     EXPECT_EQ(year.value(), 72);

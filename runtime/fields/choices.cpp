@@ -1,13 +1,13 @@
 // Check boxes, radio buttons and pop-up menus of the field that is being edited.
 #include "runtime/fields/edit.h"
 
+#include "platform/keys/keys.h"
 #include "platform/toolbox/menus.h"
 #include "runtime/documents/samevalue.h"
 
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
-#include <QWindow>
 #include <algorithm>
 #include <cctype>
 
@@ -241,26 +241,17 @@ private:
 
     // The menu goes with the release: coming later, that would end the click which is passed on.
     bool clicksBeside(QMenu &menu, const QMouseEvent &event) {
-        const QPointF at = event.globalPosition();
         if (event.type() == QEvent::MouseButtonPress) {
             m_pressed.reset();
-            if (!menu.rect().contains(event.position().toPoint())) m_pressed = at;
+            if (!menu.rect().contains(event.position().toPoint())) m_pressed = event.globalPosition();
             return m_pressed.has_value();
         }
         if (!m_pressed) return false; // it has opened the menu, or chooses there
         menu.close();                 // input waits from now on, until what opened the menu is done with it
-        QWindow *below = QGuiApplication::topLevelAt(m_pressed->toPoint());
-        if (!below || !ActiveEdit::isActive()) return true;
+        if (!ActiveEdit::isActive()) return true;
         const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(m_pressed->toPoint());
-        if (ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())}))
-            return true; // the field itself
-        const auto pass = [&](QEvent::Type type, const QPointF &to, Qt::MouseButtons held) {
-            const QPointF place = below->mapFromGlobal(to);
-            QMouseEvent passed(type, place, place, to, event.button(), held, event.modifiers());
-            QCoreApplication::sendEvent(below, &passed);
-        };
-        pass(QEvent::MouseButtonPress, *m_pressed, event.button());
-        pass(QEvent::MouseButtonRelease, at, Qt::NoButton);
+        const bool isField = ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())});
+        if (!isField) keys::passClick(*m_pressed, event);
         return true;
     }
 };
