@@ -33,8 +33,8 @@ TextFormat labelFormat(Document &document, const TextFormat &text) {
     return format;
 }
 
-// The portal's fields stand in its first row: one drawn in another row goes there. The relationship; empty
-// outside of them.
+// A portal's fields and buttons stand in its first row: one drawn in another row goes there. The
+// relationship; empty outside of them.
 Bytes intoPortal(const Layout &layout, Rect16 &field) {
     for (int i = int(layout.objects.size()) - 1; i >= 0; --i) {
         const LaidObject &portal = layout.objects[size_t(i)];
@@ -127,7 +127,8 @@ Add portal(const Drawn &drawn) {
 
 Add button(const Drawn &drawn) {
     ButtonStep step;
-    const Rect16 box = sized(drawn.rect(), 110, 24);
+    Rect16 box = sized(drawn.rect(), 110, 24);
+    intoPortal(drawn.editor.layout(), box);
     if (!askButton(drawn.document, step) || !drawn.editor.mayReach(box.bottom)) return {};
     return [=](Layout &layout) {
         growLastPart(layout, box.bottom - layout.height());

@@ -105,6 +105,52 @@ void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
     arrange(layout);
 }
 
+static bool standAsBefore(const Layout &before, const Layout &layout, int portal, const Block &block) {
+    const int known = indexOf(before, layout.objects[size_t(portal)].id);
+    if (known < 0) return false;
+    const Point16 was = portalRows(before, known).first.topLeft(),
+                  is = portalRows(layout, portal).first.topLeft();
+    return std::all_of(
+        layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
+        [&](const LaidObject &object) {
+            if (object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd)
+                return true; // the same members may be grouped anew
+            const int at = indexOf(before, object.id);
+            return at >= 0 &&
+                   offsetRect(before.objects[size_t(at)].rect, is.h - was.h, is.v - was.v).topLeft() ==
+                       object.rect.topLeft();
+        });
+}
+
+static Point16 wayIntoRows(const Layout &before, const Layout &layout, const Block &block) {
+    for (int i = 0; i < int(layout.objects.size()); ++i) {
+        if (layout.objects[size_t(i)].kind != LayoutObject::Portal || (i >= block.first && i <= block.last))
+            continue;
+        const Point16 way = wayIntoRow(layout, i, layout.objects[size_t(block.last)]);
+        if (way != Point16{} && !standAsBefore(before, layout, i, block)) return way;
+    }
+    return {};
+}
+
+void enterRows(const Layout &before, Layout &layout, const Selection &selection) {
+    const bool together = std::ranges::none_of(selectedBlocks(layout, selection), [&](const Block &block) {
+        return layout.objects[size_t(block.last)].kind == LayoutObject::Portal;
+    });
+    for (bool moved = true; moved;) { // who goes along may come to stand on the line
+        moved = false;
+        for (const Block &block : blocksOf(layout)) {
+            const Point16 way = isLocked(layout, block) ? Point16{} : wayIntoRows(before, layout, block);
+            if (way == Point16{}) continue;
+            if (together && selection.contains(idOf(layout, block)))
+                moveBy(layout, selection, way.h, way.v);
+            else
+                moveBlock(layout, block, way.h, way.v);
+            moved = true;
+        }
+    }
+    arrange(layout);
+}
+
 void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from,
             const Rect16 &to, bool mirrorsH, bool mirrorsV) {
     eachUnlocked(layout, selection, [&](const Block &block) {

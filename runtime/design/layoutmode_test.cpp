@@ -346,6 +346,90 @@ TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
     EXPECT_EQ(rect(2).top, Edge - 1) << "with what stands below it, too";
 }
 
+// On the line, a button that deletes a row would delete the whole record.
+TEST_F(LayoutMode, WhatIsPutOnAPortalsLineGoesIntoItsRow) {
+    constexpr Rect16 Portal{240, 120, 480, 200};
+    editor().change([&](Layout &layout, Selection &) {
+        addPortal(layout, itemByName(designer.document(), ItemStore::Relationships, "Stessi"), Portal, 4);
+        const GraphicAttributes look{2, 1, Black, 1, 0, White};
+        addShape(layout, LayoutObject::Rectangle, Portal, look); // around all rows
+        addShape(layout, LayoutObject::FallingLine, {240, 120, 480, 121}, look);
+    });
+    for (const int around : {3, 4})
+        EXPECT_EQ(rect(around).topLeft(), Portal.topLeft());
+    editor().change([](Layout &layout, Selection &) { layout.objects.resize(3); });
+    constexpr int Row = 2;
+    const Rect16 before = rect(0);
+    auto *top = designer.window().window().widget()->window()->findChild<QDoubleSpinBox *>("place1");
+    const auto dragTo = [&](int h, int v) {
+        const Rect16 from = rect(0);
+        designer.drag(at(from.left + 50, from.top + 9), at(h + 50, v + 9));
+    };
+    const auto drawButton = [&](int v) {
+        editor().tool = Tool::Button;
+        const dialogs::User user(
+            {[] { QTest::keyClick(dialogs::item(3), Qt::Key_Down); }, [] { dialogs::click(1); }});
+        designer.drag(at(300, v), at(324, v + 14));
+    };
+    const struct {
+        const char *what;
+        std::function<void()> put;
+        Point16 there;
+    } cases[] = {
+        {"dragged", [&] { dragTo(300, 121); }, {300, 121}},
+        {"dragged to the corner", [&] { dragTo(240, 120); }, {241, 121}},
+        {"typed",
+         [&] {
+             dragTo(300, 60);
+             top->setFocus();
+             top->selectAll();
+             QTest::keyClicks(top, "4.233");
+             QTest::keyClick(top, Qt::Key_Enter);
+         },
+         {300, 121}},
+        {"a button", [&] { drawButton(122); }, {300, 121}},
+        {"a button in another row", [&] { drawButton(162); }, {300, 124}},
+        {"with Up, once more it leaves the row",
+         [&] {
+             dragTo(300, 120);
+             designer.key(Qt::Key_Up);
+             EXPECT_EQ(rect(0).top, 119);
+             designer.key(Qt::Key_Down);
+         },
+         {300, 121}},
+    };
+    for (const auto &[what, put, there] : cases) {
+        SCOPED_TRACE(what);
+        put();
+        ASSERT_EQ(editor().selection().size(), 1u);
+        const LaidObject &object = layout().objects[size_t(indexOf(layout(), *editor().selection().begin()))];
+        EXPECT_EQ(object.portal, Row);
+        EXPECT_EQ(object.rect.topLeft(), there);
+        editor().change([&](Layout &layout, Selection &selection) {
+            layout.objects.resize(3);
+            layout.objects[0].rect = before;
+            selection.clear();
+        });
+    }
+
+    // Lines of former files keep what stands on them, and where the portal goes it goes along.
+    Layout former = layout();
+    former.objects[0].rect = offsetRect(before, 240 - before.left, 120 - before.top);
+    {
+        Action action;
+        ASSERT_FALSE(saveLayout(designer.document(), former));
+        ASSERT_FALSE(action.commit());
+    }
+    editor().select({id(0), id(2)});
+    ASSERT_TRUE(editor().moveBy(6, 6));
+    EXPECT_EQ(rect(0).topLeft(), (Point16{246, 126}));
+    EXPECT_EQ(rect(2).topLeft(), (Point16{246, 126}));
+    editor().select({id(2)});
+    ASSERT_TRUE(editor().moveBy(0, -6));
+    ASSERT_TRUE(editor().moveBy(0, 6));
+    EXPECT_EQ(layout().objects[0].portal, Row) << "a portal is put around it";
+}
+
 // Lifted into the part above, a total would stand below each record.
 TEST_F(LayoutMode, TheLastPartGrowsForWhatIsPutIntoIt) {
     constexpr int Edge = 340, Yes = 1, No = 2;

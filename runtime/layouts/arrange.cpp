@@ -211,6 +211,22 @@ void arrange(Layout &layout) {
     derived.button = buttonsAround(layout.objects);
 }
 
+Point16 wayIntoRow(const Layout &layout, int portal, const LayoutObject &object) {
+    const LayoutObject &around = layout.objects[size_t(portal)];
+    const Rect16 &rect = object.rect;
+    if (object.kind == LayoutObject::Portal || (object.flags | around.flags) & Removed ||
+        !around.rect.contains(rect.topLeft()))
+        return {};
+    const PortalRows rows = portalRows(layout, portal);
+    const bool canFrame = !isText(object) && !object.stepCode;
+    const bool frames = rect.bottom >= rows.first.bottom + rows.step * (rows.count - 1),
+               liesOnLine = rect.bottom <= rows.first.top || rect.right <= rows.first.left;
+    if (canFrame && (frames || liesOnLine)) return {};
+    const Point16 way{int16_t(std::max(0, rows.first.left - rect.left)),
+                      int16_t(std::max(0, rows.first.top - rect.top))};
+    return rows.first.contains(offsetRect(rect, way.h, way.v).topLeft()) ? way : Point16{};
+}
+
 std::vector<int> objectsShowing(const Layout &layout, const CatalogKey &field) {
     const auto &index = layout.derived.ofField;
     if (!field.field.empty()) {

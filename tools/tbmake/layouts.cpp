@@ -126,28 +126,17 @@ private:
     void addObject(const Line &line, Point16 from, int portal = -1) {
         const size_t first = m_layout.objects.size();
         const int object = readObject(line, from);
-        if (portal >= 0) moveIntoRow(first, portal);
+        if (portal >= 0) {
+            const Point16 way = wayIntoRow(m_layout, portal, m_layout.objects[first]);
+            for (size_t i = first; i < m_layout.objects.size(); ++i)
+                m_layout.objects[i].rect = offsetRect(m_layout.objects[i].rect, way.h, way.v);
+        }
         if (object < 0) return;
         const LaidObject &outer = m_layout.objects[size_t(object)];
         const Point16 corner = outer.rect.topLeft(); // a portal's first row
         if (outer.kind == LayoutObject::Portal) portal = object;
         for (const Line &below : line.below)
             addObject(below, corner, portal);
-    }
-
-    // Its line is no part of a portal's row: what begins there would show once. A frame around all rows does.
-    void moveIntoRow(size_t first, int portal) {
-        const LaidObject &object = m_layout.objects[first], &around = m_layout.objects[size_t(portal)];
-        const PortalRows rows = portalRows(m_layout, portal);
-        const bool canFrame = object.kind != LayoutObject::Field && object.kind != LayoutObject::TextObject &&
-                              object.kind != LayoutObject::GroupBegin;
-        if (canFrame && object.rect.bottom >= rows.first.bottom + rows.step * (rows.count - 1)) return;
-        const int right = std::max(0, rows.first.left - object.rect.left),
-                  down = std::max(0, rows.first.top - object.rect.top);
-        const Rect16 moved = offsetRect(object.rect, right, down);
-        if (!around.rect.contains(object.rect.topLeft()) || !rows.first.contains(moved.topLeft())) return;
-        for (size_t i = first; i < m_layout.objects.size(); ++i)
-            m_layout.objects[i].rect = offsetRect(m_layout.objects[i].rect, right, down);
     }
 
     // -1: nothing stands below it.
