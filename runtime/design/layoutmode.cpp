@@ -200,17 +200,17 @@ bool DrawContent::nudge(const KeyPress &key) {
     if ((!dh && !dv) || m_editor.selection().empty()) return false;
     const int step = key.modifiers & ShiftKey ? std::max<int>(1, m_view.gridSpacing) : 1;
     int h = dh * step, v = dv * step;
-    const Rect16 bounds = boundsOf(layout(), m_editor.selection());
+    const Selection &selection = m_editor.selection();
     const auto isSentBack = [&] {
         Layout moved = layout();
-        moveBy(moved, m_editor.selection(), h, v);
-        enterRows(layout(), moved, m_editor.selection());
-        return boundsOf(moved, m_editor.selection()) == bounds;
+        moveBy(moved, selection, h, v);
+        enterRows(layout(), moved, selection);
+        return boundsOf(moved, selection, false) == boundsOf(layout(), selection, false);
     };
     constexpr int WidestLine = 8;
     for (int i = 0; i < WidestLine && isSentBack(); ++i) // out of a portal's row, past its line
         h += dh, v += dv;
-    keepInside(layout(), bounds, h, v);
+    keepInside(layout(), boundsOf(layout(), selection), h, v);
     if (h || v) m_editor.moveBy(h, v);
     m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
     return true;

@@ -428,6 +428,11 @@ TEST_F(LayoutMode, WhatIsPutOnAPortalsLineGoesIntoItsRow) {
     ASSERT_TRUE(editor().moveBy(0, -6));
     ASSERT_TRUE(editor().moveBy(0, 6));
     EXPECT_EQ(layout().objects[0].portal, Row) << "a portal is put around it";
+    editor().change([&](Layout &layout, Selection &selection) { setLocked(layout, selection, true); });
+    editor().select({id(0), id(2)});
+    const int left = rect(0).left;
+    designer.key(Qt::Key_Right);
+    EXPECT_EQ(rect(0).left, left + 1) << "within a locked portal";
 }
 
 // Lifted into the part above, a total would stand below each record.
