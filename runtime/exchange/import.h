@@ -7,7 +7,8 @@
 
 namespace exchange {
 
-// ---- What a file remembers. The places are those of its lists; a script may keep copies of its own.
+// ---- What a file remembers. The places are those of its lists; a script may keep copies of its own. These
+// come before the file's where `script` says below which place they lie.
 
 struct ImportSettings {
     bool replaces = false; // the records found, in place of adding new ones
@@ -21,7 +22,7 @@ struct ImportSettings {
 
     bool operator==(const ImportSettings &) const = default;
 };
-ImportSettings importSettings(Document &document);
+ImportSettings importSettings(Document &document, const Bytes &script = {});
 Failure writeImportSettings(Document &document, const ImportSettings &settings); // in an Action
 
 // One for each column of the source, in its order. Fields that are made later follow behind them.
@@ -32,8 +33,9 @@ struct ImportRow {
     bool operator==(const ImportRow &) const = default;
 };
 using ImportOrder = std::vector<ImportRow>;
-bool hasImportOrder(Document &document);
-ImportOrder importOrder(Document &document); // all fields by name until one is stored
+bool hasImportOrder(Document &document, const Bytes &script = {});
+// All fields by name until one is stored.
+ImportOrder importOrder(Document &document, const Bytes &script = {});
 Failure writeImportOrder(Document &document, const ImportOrder &order); // in an Action
 
 // ---- Pairing
@@ -46,7 +48,7 @@ Arrangement usualArrangement(Document &document, const ImportSettings &settings,
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution);
+                     bool fromSolution, const Bytes &script = {});
 
 std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
                               const std::vector<Column> &columns, bool fromSolution);

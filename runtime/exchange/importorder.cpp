@@ -92,11 +92,18 @@ void closeUp(Document &document, const std::vector<Column> &columns, ImportOrder
     }
 }
 
+bool findScripts(FileSlot &file, const Bytes &script, FileSlot &list) {
+    const Bytes place = script + at::ImportFields;
+    return !script.empty() && !DBKeysBelow(file, place).empty() && DBFindPtr(file, place, list);
+}
+
 // A file that cannot be written has its own lists, which begin empty.
-ImportOrder storedOrder(Document &document) {
+ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
     ImportOrder order;
     FileSlot own = document.lists(), file = document.read(), list;
-    if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return order;
+    if (!findScripts(file, script, list) && !DBFindPtr(own, at::ImportFields, list) &&
+        !DBFindPtr(file, at::ImportFields, list))
+        return order;
     Text entry;
     for (Bytes key; DBNext(list, key, entry);)
         if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
@@ -106,10 +113,12 @@ ImportOrder storedOrder(Document &document) {
 
 } // namespace
 
-ImportSettings importSettings(Document &document) {
+ImportSettings importSettings(Document &document, const Bytes &script) {
     FileSlot own = document.lists(), file = document.read();
     Text stored;
-    if (!DBGet(own, at::ImportSettings, stored) && !DBGet(file, at::ImportSettings, stored)) return {};
+    const bool isScripts = !script.empty() && DBGet(file, script + at::ImportSettings, stored);
+    if (!isScripts && !DBGet(own, at::ImportSettings, stored) && !DBGet(file, at::ImportSettings, stored))
+        return {};
     ByteReader in(stored);
     ImportSettings settings;
     settings.replaces = in.u8() == 1;
@@ -132,12 +141,12 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
     return failureUnless(DBPut(slot, at::ImportSettings, out.bytes()));
 }
 
-bool hasImportOrder(Document &document) {
-    return !storedOrder(document).empty();
+bool hasImportOrder(Document &document, const Bytes &script) {
+    return !storedOrder(document, script).empty();
 }
 
-ImportOrder importOrder(Document &document) {
-    ImportOrder order = storedOrder(document);
+ImportOrder importOrder(Document &document, const Bytes &script) {
+    ImportOrder order = storedOrder(document, script);
     return order.empty() ? everyField(document, fieldsByName(document), false) : order;
 }
 
@@ -176,7 +185,7 @@ bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
 }
 
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution) {
+                     bool fromSolution, const Bytes &script) {
     switch (arrangement) {
     case Arrangement::MatchingNames:
         return byNames(document, columns, fromSolution);
@@ -192,7 +201,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    ImportOrder order = importOrder(document);
+    ImportOrder order = importOrder(document, script);
     closeUp(document, columns, order);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;

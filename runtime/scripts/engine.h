@@ -84,7 +84,7 @@ public:
     void showWork(); // the same before the person is asked something, unless a step has frozen the windows
     void freeze() { m_frozen = true; } // until then, dialogs or not
 
-    std::set<std::pair<int, Setting>> &brought() { return m_guards.brought; }
+    std::map<std::pair<int, Setting>, Bytes> &brought() { return m_guards.brought; }
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override;

@@ -10,6 +10,7 @@
 
 #include "runtime/scripts/steps.h"
 
+#include <map>
 #include <set>
 
 namespace scripts {
@@ -18,7 +19,8 @@ class Guards { // of one run, with the scripts that it performs
 public:
     Failure perform(StepCall &call); // the step, unless it is one of these
 
-    std::set<std::pair<int, Setting>> brought; // what it has put over the settings of which files
+    // What it has put over the settings of which files, and below which place it keeps that.
+    std::map<std::pair<int, Setting>, Bytes> brought;
 
 private:
     Failure refusal(StepCall &call) const;

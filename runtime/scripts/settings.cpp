@@ -1,6 +1,5 @@
 // What a script keeps for its steps: the order they sort by, the requests they find with, how they print and
 // exchange records.
-#include "runtime/exchange/import.h"
 #include "runtime/pages/setup.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
@@ -23,6 +22,7 @@ bool isEmpty(FileSlot &slot, const Bytes &key) {
 std::vector<Kept> keptFor(Setting setting) {
     switch (setting) {
     case Setting::None:
+    case Setting::ImportOrder: // imports read it where it is
         return {};
     case Setting::SortOrder:
         return {{at::SortFields}};
@@ -30,19 +30,10 @@ std::vector<Kept> keptFor(Setting setting) {
         return {{at::RequestTree}};
     case Setting::PageSetup:
         return {{at::PageSetup}};
-    case Setting::ImportOrder: // and the type of file last chosen
-        return {{at::ImportFields, true}, {at::ImportSettings}};
-    case Setting::ExportOrder:
+    case Setting::ExportOrder: // and the type of file last chosen
         return {{at::ExportTree, true}, {at::ExportSettings}};
     }
     return {};
-}
-
-// How people leave the pairing of fields is theirs, whatever scripts import in between.
-Failure keepTakingNames(Document &document) {
-    exchange::ImportSettings settings = exchange::importSettings(document);
-    settings.tookNames = true;
-    return exchange::writeImportSettings(document, settings);
 }
 
 // "printer" and "print" share one setup, and what "print" names is for its own job.
@@ -69,15 +60,18 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
-    const bool tookNames = setting == Setting::ImportOrder && exchange::importSettings(document).tookNames;
     if (setting == Setting::PageSetup && namesItsJob(*call.engine.current()))
         return bringPaper(document, home);
+    if (setting == Setting::ImportOrder) {
+        call.engine.brought()[{document.id(), setting}] = home;
+        return {};
+    }
     Action action;
     for (const Kept &kept : keptFor(setting)) {
         FileSlot source = document.read();
         if (!DBKeyExists(source, home + kept.key)) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
-        call.engine.brought().emplace(document.id(), setting);
+        call.engine.brought()[{document.id(), setting}] = home;
         if (setting == Setting::SortOrder) {
             if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key)))
                 return failure;
@@ -86,7 +80,6 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         FileSlot target = document.lists();
         if (!DBMakeCopy(source, home + kept.key, target, kept.key, true)) return engineFailure();
     }
-    if (Failure failure = tookNames ? keepTakingNames(document) : Failure()) return failure;
     if (setting == Setting::Requests) listChanged(document, RequestList);
     if (Failure failure = action.commit()) return failure;
     if (setting == Setting::Requests && call.window) call.window->recordsChanged();
@@ -99,9 +92,18 @@ Bytes keptByScript() {
     return script ? at::Scripts + script->script : Bytes();
 }
 
-bool hasBrought(const Document &document, Setting setting) {
+Bytes broughtFrom(const Document &document, Setting setting) {
     Engine &engine = Engine::one();
-    return engine.state() == State::Running && engine.brought().contains({document.id(), setting});
+    const auto found = engine.brought().find({document.id(), setting});
+    return engine.state() == State::Running && found != engine.brought().end() ? found->second : Bytes();
+}
+
+void forgetBrought(const Document &document, Setting setting) {
+    Engine::one().brought().erase({document.id(), setting});
+}
+
+bool hasBrought(const Document &document, Setting setting) {
+    return !broughtFrom(document, setting).empty();
 }
 
 } // namespace scripts

@@ -114,6 +114,13 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     EXPECT_TRUE(order[2].field.empty());
 }
 
+exchange::ImportOrder orderOf(Document &document, const std::vector<const char *> &fields) {
+    exchange::ImportOrder order;
+    for (const char *field : fields)
+        order.push_back({fieldKeyByName(document, field), *field != 0});
+    return order;
+}
+
 // Two columns were paired by hand.
 TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
     const struct {
@@ -130,11 +137,8 @@ TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
     };
     for (const auto &[last, names, step, fields] : cases) {
         Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
-        exchange::ImportOrder order;
-        for (const char *field : last)
-            order.push_back({fieldKeyByName(solution.document(), field), *field != 0});
         Action action;
-        ASSERT_FALSE(exchange::writeImportOrder(solution.document(), order));
+        ASSERT_FALSE(exchange::writeImportOrder(solution.document(), orderOf(solution.document(), last)));
         ASSERT_FALSE(action.commit());
         std::string begins;
         User user({[&] {
@@ -164,6 +168,98 @@ TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
         EXPECT_EQ(solution.shown(), shown);
         solution.run("Importa");
         EXPECT_EQ(solution.shown(), "Russo /");
+    }
+}
+
+TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
+    const struct {
+        const char *steps;
+        int answer; // to the step's dialog; 0: there is none
+        const char *offered, *shown;
+    } cases[] = {
+        {"import a.csv fields Anni - Nome without dialog", 0, "", "Neri 7/"},
+        {"import a.csv fields Anni - Nome without dialog\n  import without dialog", 0, "", "Neri 7/"},
+        {"import a.csv fields Anni - Nome", 1, "Anni//Nome/", "Neri 7/"},
+        {"import a.csv fields Anni - Nome", 2, "Anni//Nome/", "Rossi 30/Bianchi 20/"},
+        {"import a.csv fields Anni - Nome without dialog\n  import", 1, "Nome/Anni//", "7 /"},
+        {"capture errors on\n  import manca.csv replace fields Anni without dialog", 0, "",
+         "Rossi 30/Bianchi 20/"},
+    };
+    for (const auto &[steps, answer, offered, shown] : cases) {
+        SCOPED_TRACE(steps);
+        Importing solution(std::string(People) + "script Importa\n  " + steps + "\n");
+        Document &document = solution.document();
+        const exchange::ImportSettings settings{.type = "COMS", .automatic = true, .tookNames = true};
+        const exchange::ImportOrder order = orderOf(document, {"Nome", "Anni"});
+        Action action;
+        ASSERT_FALSE(exchange::writeImportSettings(document, settings));
+        ASSERT_FALSE(exchange::writeImportOrder(document, order));
+        ASSERT_FALSE(action.commit());
+        const std::string path = document.path().substr(0, document.path().rfind('/')) + "/a.csv";
+        QFile file(QString::fromStdString(path));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write("7,x,Neri\n");
+        file.close();
+        solution.answers.files = {path};
+        std::string begins;
+        {
+            std::vector<std::function<void()>> acts;
+            if (answer)
+                acts.push_back([&] {
+                    begins = rows(4);
+                    click(answer);
+                });
+            User user(acts);
+            solution.run("Importa");
+        }
+        EXPECT_EQ(begins, offered);
+        EXPECT_EQ(solution.shown(), shown);
+        EXPECT_EQ(exchange::importOrder(document).at(0), order[0]);
+        EXPECT_EQ(exchange::importOrder(document).at(1), order[1]);
+        EXPECT_EQ(exchange::importSettings(document), settings);
+    }
+}
+
+TEST(Import, WhatAPersonPairsInAScriptsDialogStays) {
+    Importing solution(std::string(People) + R"(
+script Importa
+  import a.csv fields Anni Nome
+  import without dialog
+)");
+    solution.answers.files = {solution.put("b.csv", "7,Neri\n")};
+    QFile file(QString::fromStdString(solution.document().path()).section('/', 0, -2) + "/a.csv");
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("Verdi,41\n");
+    file.close();
+    User user({press(Qt::Key_Home), press(Qt::Key_Down, Qt::ControlModifier), [] { click(1); }});
+    solution.run("Importa");
+    EXPECT_EQ(solution.shown(), "7 /");
+    EXPECT_EQ(exchange::importOrder(solution.document()), orderOf(solution.document(), {"Nome", "Anni"}));
+}
+
+// Two lists in turn, one with names and one without.
+TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
+    Importing solution;
+    const std::string named = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
+                      nameless = solution.put("b.csv", "Neri,1/2/1980\n");
+    const auto mark = press(Qt::Key_Space), last = press(Qt::Key_End),
+               up = press(Qt::Key_Up, Qt::ControlModifier);
+    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+        std::string begins;
+        acts.insert(acts.begin(), [&] { begins = rows(4); });
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(path);
+        return begins;
+    };
+    EXPECT_EQ(import(solution.put("c.csv", "41\n")), "Anni/Nascita/Nome/");
+    EXPECT_EQ(import(solution.put("c.mer", "Nome\nVerdi\n")), "Nome/Anni/Nascita/");
+    EXPECT_EQ(import(nameless, {last, up, up, mark, last, up, mark}), "Anni/Nascita/Nome/");
+    for (int week = 0; week < 2; ++week) {
+        EXPECT_EQ(import(named), "Nome/Anni/Nascita/");
+        EXPECT_EQ(solution.shown(), "Verdi 41/");
+        EXPECT_EQ(import(nameless), "Nome/Nascita/Anni/");
+        EXPECT_EQ(solution.shown(), "Neri /");
     }
 }
 

@@ -1,5 +1,6 @@
 // File > Import records, and the step of the same name.
 #include "runtime/exchange/translators.h"
+#include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
 
 #include <QFileInfo>
@@ -124,10 +125,11 @@ namespace {
 class Import {
 public:
     Import(Document &document, CommandCall &call)
-        : m_document(document), m_call(call), m_asks(showsDialog(call)),
-          m_settings(exchange::importSettings(document)) {
-        const bool isOwn = call.options & Step::RestoresSettings; // a script's
-        m_settings.byNames &= isOwn;                              // else a script left it there
+        : m_document(document), m_call(call), m_asks(showsDialog(call)), m_script(scriptFor(document, call)),
+          m_settings(exchange::importSettings(document, m_script)) {
+        const bool isOwn = call.options & Step::RestoresSettings;            // a script's
+        m_settings.byNames &= isOwn;                                         // else a script left it there
+        m_settings.tookNames = exchange::importSettings(document).tookNames; // that is people's own
         // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
         m_settings.replaces &= isOwn || !m_asks || !document.may(PrivilegeCreateRecords);
     }
@@ -144,6 +146,13 @@ public:
     }
 
 private:
+    // Whose settings hold before the file's. A step that has none and asks nothing goes on with those of the
+    // one before it; one that asks is as in the menu.
+    static Bytes scriptFor(const Document &document, const CommandCall &call) {
+        const bool isOwn = call.options & Step::RestoresSettings;
+        return isOwn || !showsDialog(call) ? broughtFrom(document, Setting::ImportOrder) : Bytes();
+    }
+
     Failure takeRows() {
         if (Failure failure = findFile()) return failure;
         if (Failure failure = m_source.open()) return failure;
@@ -195,9 +204,13 @@ private:
             questions().report(Fail::MayNotCreate);
         const exchange::Arrangement first = firstArrangement();
         m_order = m_settings.byNames ? exchange::arranged(m_document, columns(), first, m_source.isSolution())
-                                     : exchange::importOrder(m_document);
-        if (m_asks && !askImportOrder(m_document, m_source, first, m_settings, m_order)) return Fail::Stopped;
+                                     : exchange::importOrder(m_document, m_script);
+        exchange::Arrangement taken = first;
+        if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
+            return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
+        m_isScripts = !m_script.empty() && taken == first;
+        m_keepsOrder = taken == exchange::Arrangement::MatchingNames && exchange::hasImportOrder(m_document);
         // Names that all differ would bring empty records.
         if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports))
             return Fail::NothingToImport;
@@ -211,7 +224,7 @@ private:
     // A script that names fields means the columns in their order, whatever these are called.
     exchange::Arrangement firstArrangement() const {
         const bool hasFields = m_call.options & Step::RestoresSettings && !m_settings.byNames &&
-                               exchange::hasImportOrder(m_document);
+                               exchange::hasImportOrder(m_document, m_script);
         return hasFields
                    ? exchange::Arrangement::LastOrder
                    : exchange::usualArrangement(m_document, m_settings, columns(), m_source.isSolution());
@@ -265,11 +278,13 @@ private:
     }
 
     Failure remember() {
-        if (!m_asks) return {};
+        if (!m_asks || m_isScripts) return {};
+        if (!m_script.empty()) forgetBrought(m_document, Setting::ImportOrder);
         m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
-        if (Failure failure = exchange::writeImportOrder(m_document, m_order)) return failure;
+        if (!m_keepsOrder)
+            if (Failure failure = exchange::writeImportOrder(m_document, m_order)) return failure;
         return action.commit();
     }
 
@@ -354,11 +369,14 @@ private:
     Document &m_document;
     CommandCall &m_call;
     bool m_asks;
+    Bytes m_script; // below which it keeps its settings
     ImportSettings m_settings;
     ImportSource m_source;
     exchange::ImportOrder m_order;
     exchange::Filled m_filled;
     int m_found = 0;
+    bool m_isScripts = false;  // the pairing, as it was offered: the person's own stays
+    bool m_keepsOrder = false; // the last one: files without names need it, those with names do not
     bool m_otherTypes = false; // contents of containers for other fields, or the reverse
 };
 

@@ -40,9 +40,10 @@ std::vector<Dialog::Choice> choicesOf(int list) {
 
 class ImportDialog {
 public:
-    ImportDialog(Document &document, ImportSource &source, Arrangement first,
+    ImportDialog(Document &document, ImportSource &source, const Bytes &script, Arrangement &arrangement,
                  exchange::ImportSettings &settings, ImportOrder &order)
-        : m_document(document), m_source(source), m_settings(settings), m_order(order), m_first(first),
+        : m_document(document), m_source(source), m_script(script), m_arrangement(arrangement),
+          m_settings(settings), m_order(order),
           m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()),
                               document.title()}) {
         m_dialog.setCancelItem(CancelButton);
@@ -61,7 +62,7 @@ public:
         m_dialog.enable(AddRadio, mayAdd);
         m_dialog.enable(ReplaceRadio, mayReplace);
         begin();
-        arrange(first);
+        arrange(arrangement);
     }
 
     bool run() {
@@ -187,7 +188,7 @@ private:
 
     void arrange(Arrangement arrangement) {
         m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
-        m_order = exchange::arranged(m_document, columns(), arrangement, m_source.isSolution());
+        m_order = exchange::arranged(m_document, columns(), arrangement, m_source.isSolution(), m_script);
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
         for (const exchange::ImportRow &row : m_order) {
@@ -219,10 +220,13 @@ private:
             return false;
         }
         m_settings.replaces = m_dialog.checked(ReplaceRadio);
-        // The last order, where the names tell nothing, is no choice against them.
+        // The last order, where the names tell nothing, is no choice against them. Nor is any without names:
+        // what has them begins as before.
         const auto taken = Arrangement(m_dialog.choice(ArrangementMenu));
-        m_settings.tookNames =
-            taken == Arrangement::MatchingNames || (m_settings.tookNames && taken == m_first);
+        m_settings.tookNames = hasNames() ? taken == Arrangement::MatchingNames ||
+                                                (m_settings.tookNames && taken == m_arrangement)
+                                          : m_settings.tookNames || !exchange::hasImportOrder(m_document);
+        m_arrangement = taken;
         const exchange::FileType *type = exchange::fileType(m_source.type);
         if (m_choseCharacters && type && !type->ownSet) m_settings.characterSet = m_source.options.characters;
         return true;
@@ -230,9 +234,10 @@ private:
 
     Document &m_document;
     ImportSource &m_source;
+    const Bytes &m_script;
+    Arrangement &m_arrangement;
     exchange::ImportSettings &m_settings;
     ImportOrder &m_order;
-    const Arrangement m_first;
     Dialog m_dialog;
     std::vector<std::vector<Text>> m_pages;
     int m_shown = 0;
@@ -241,9 +246,9 @@ private:
 
 } // namespace
 
-bool askImportOrder(Document &document, ImportSource &source, Arrangement first,
+bool askImportOrder(Document &document, ImportSource &source, const Bytes &script, Arrangement &arrangement,
                     exchange::ImportSettings &settings, ImportOrder &order) {
-    return ImportDialog(document, source, first, settings, order).run();
+    return ImportDialog(document, source, script, arrangement, settings, order).run();
 }
 
 } // namespace transfer

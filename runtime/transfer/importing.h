@@ -25,8 +25,10 @@ Text importText(int item, int count = 0);
 Text lossesOf(Document &document, const exchange::Filled &filled);
 inline constexpr int ImportReport = 1523;
 
-// Lets the person pair columns with fields, beginning with an arrangement. False: cancelled.
-bool askImportOrder(Document &document, ImportSource &source, exchange::Arrangement first,
-                    exchange::ImportSettings &settings, exchange::ImportOrder &order);
+// Lets the person pair columns with fields, beginning with an arrangement; afterwards it is the one that was
+// taken. The last order is that of the script, if it keeps one. False: cancelled.
+bool askImportOrder(Document &document, ImportSource &source, const Bytes &script,
+                    exchange::Arrangement &arrangement, exchange::ImportSettings &settings,
+                    exchange::ImportOrder &order);
 
 } // namespace transfer
