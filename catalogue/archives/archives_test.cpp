@@ -457,6 +457,36 @@ TEST_F(ArchivesTest, TellsWhoseArchiveItIs) {
     EXPECT_FALSE(bManArc(Apertura::DaImpostazioni, {}, false).db);
 }
 
+// What is noted of archives in the program folder holds in a copy of that folder as well.
+TEST_F(ArchivesTest, ACopiedProgramFolderOpensItsOwnArchive) {
+    const QString own = programFolder() + "/museo.mdb", former = QDir::currentPath();
+    QFile::remove(own);
+    ASSERT_TRUE(QFile::copy(path("archivi/casa.mdb"), own));
+    ASSERT_TRUE(QFile::copy(own, path("museo.mdb")));
+    QDir::setCurrent(folder.path()); // a file of the same name where the program was started from
+    RicordaArchivio(own);
+    EXPECT_FALSE(get("db_LastNameOpen").contains(programFolder()));
+    EXPECT_EQ(bManArc(Apertura::DaImpostazioni, {}, false).path, own);
+
+    set("db_DirArc", ".");
+    set("db_DirCopie", ".\\copie");
+    in("frmManArcCfg", [](QWidget *archives) {
+        press(archives, "optApri");
+        auto *fixed = archives->findChild<QComboBox *>("cboArc");
+        fixed->setCurrentText("museo.mdb");
+        press(archives, "cmdConferma");
+    });
+    MostraImpostazioniArchivi(nullptr);
+    for (const char *key : {"db_DirArc", "db_DirCopie", "db_DefaultNameOpen"})
+        EXPECT_FALSE(get(key).contains(programFolder())) << key;
+    EXPECT_EQ(CartellaArchivi(), programFolder() + '/');
+    EXPECT_EQ(CartellaCopie(), programFolder() + "/copie/");
+    set("db_LastOpen", "0");
+    EXPECT_EQ(bManArc(Apertura::DaImpostazioni, {}, false).path, own);
+    QDir::setCurrent(former);
+    QFile::remove(own);
+}
+
 TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
     const auto start = [] { return Profile(programFolder() + "/scf.ini").keys("Application"); };
     Profile(programFolder() + "/scf.ini").removeSection("Application");

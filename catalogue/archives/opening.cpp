@@ -23,7 +23,7 @@ QString startPath(const IniSezione &ini) {
     };
     take("db_LastOpen", "db_LastNameOpen");
     take("db_DefaultOpen", "db_DefaultNameOpen");
-    return path;
+    return path.isEmpty() ? path : sPercorsoApp(path);
 }
 
 // Whether the archive belongs to this program and is not newer than it; tells the user when not.
@@ -65,7 +65,7 @@ ConEsc::~ConEsc() {
 }
 
 void RicordaArchivio(const QString &path) {
-    bScriviStr(scfIni("ManArc"), "db_LastNameOpen", path);
+    bScriviStr(scfIni("ManArc"), "db_LastNameOpen", sPercorsoIni(path));
 }
 
 ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
@@ -74,7 +74,7 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
     if (mode == Apertura::DaGestione) path.clear();
 
     for (;; path.clear()) {
-        // A path on the command line may start at the current folder, one of the settings at the program's.
+        // A path on the command line may start at the current folder or at the program's.
         if (!path.isEmpty() && !QFileInfo(path).isFile()) path = sPercorsoApp(path);
         if (path.isEmpty() || !QFileInfo(path).isFile()) {
             path = ScegliArchivio();

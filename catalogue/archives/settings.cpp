@@ -96,7 +96,7 @@ private:
         }
         QString fixed;
         if (bLeggiStr(scfIni("ManArc"), "db_DefaultNameOpen", &fixed))
-            SelezionaVoce(cboArc, sNomeFile(fixed));
+            SelezionaVoce(cboArc, sNomeFile(sPercorsoApp(fixed)));
     }
 
     void CaricaArchivi() {
@@ -108,12 +108,12 @@ private:
     void save() {
         const IniSezione ini = scfIni("ManArc");
         const auto flag = [](const QRadioButton *option) { return option->isChecked() ? "-1" : "0"; };
-        bScriviStr(ini, "db_DirArc", txtDirArc->text());
-        bScriviStr(ini, "db_DirCopie", txtDirCopie->text());
+        bScriviStr(ini, "db_DirArc", sPercorsoIni(txtDirArc->text()));
+        bScriviStr(ini, "db_DirCopie", sPercorsoIni(txtDirCopie->text()));
         bScriviStr(ini, "db_AskOpen", flag(optAsk));
         bScriviStr(ini, "db_LastOpen", flag(optUltimo));
         bScriviStr(ini, "db_DefaultOpen", flag(optApri));
-        bScriviStr(ini, "db_DefaultNameOpen", txtDirArc->text() + cboArc->currentText());
+        bScriviStr(ini, "db_DefaultNameOpen", sPercorsoIni(txtDirArc->text() + cboArc->currentText()));
     }
 
     QRadioButton *optUltimo, *optAsk, *optApri;

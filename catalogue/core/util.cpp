@@ -121,6 +121,13 @@ QString sPercorsoApp(const QString &name) {
     return otherRoot ? name : QDir::cleanPath(programFolder() + '/' + QString(name).replace('\\', '/'));
 }
 
+QString sPercorsoIni(const QString &path) {
+    const QString folder = programFolder() + '/';
+    // A "\" in a name would be read as a separator.
+    const bool within = path.startsWith(folder) && !path.mid(folder.size()).contains('\\');
+    return within ? "./" + path.mid(folder.size()) : path;
+}
+
 QString sNomeFile(const QString &path) {
     if (path.startsWith('/')) return path.section('/', -1); // where ":" and "\" may stand in a name
     return QString(path).replace(':', '/').replace('\\', '/').section('/', -1);

@@ -40,6 +40,9 @@ bool bRecordCorrente(const archive::RecordsetPtr &rows);
 
 // A path of the settings made whole: a relative one, with "/" or "\", starts at the program folder.
 QString sPercorsoApp(const QString &name);
+// How the settings note a whole path: what lies in the program folder as seen from there, so that a copy of
+// that folder works on its own files.
+QString sPercorsoIni(const QString &path);
 QString sNomeFile(const QString &path); // what follows the last separator
 // Whether both names lead to one existing file.
 bool bStessoFile(const QString &path1, const QString &path2);

@@ -7,6 +7,7 @@
 #include "platform/profile/profile.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QLabel>
 #include <QTemporaryDir>
 #include <QTest>
@@ -70,6 +71,17 @@ TEST(Paths, OfTheSettingsStartAtTheProgramFolder) {
     for (const auto &[name, path, file] : paths) {
         EXPECT_EQ(sPercorsoApp(name), path) << name.toStdString();
         EXPECT_EQ(sNomeFile(name), file) << name.toStdString();
+    }
+    // Noted in the settings, a path leads to the same file again; in a copied program folder, to the copy's.
+    const std::pair<QString, QString> noted[] = {
+        {programFolder() + "/museo.mdb", "./museo.mdb"},
+        {programFolder() + "/copie/", "./copie/"},
+        {programFolder() + "/c:1.mdb", "./c:1.mdb"},
+        {programFolder() + "/a\\b.mdb", programFolder() + "/a\\b.mdb"},
+        {programFolder() + "2/a.mdb", programFolder() + "2/a.mdb"}};
+    for (const auto &[path, text] : noted) {
+        EXPECT_EQ(sPercorsoIni(path), text);
+        EXPECT_EQ(QDir::cleanPath(sPercorsoApp(text)), QDir::cleanPath(path));
     }
     QTemporaryDir folder;
     const QString first = folder.filePath("a"), second = folder.filePath("b");
