@@ -314,6 +314,8 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     EXPECT_EQ(visit("CSCmdBtn1", "cmdSuccessivo"), "1:valzer 1, 1:Valzer 2, 3:Valzer 5, 3:Valzer 6");
     EXPECT_EQ(session().iRacCorrente, 2);
     EXPECT_EQ(current(), "3");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QApplication::activeWindow() == find; }))
+        << "the next text typed would go into the record";
     EXPECT_EQ(visit("CSCmdBtn2", "cmdPrecedente"), "3:Valzer 6, 3:Valzer 5, 1:Valzer 2, 1:valzer 1");
 
     // Nothing is left of the search when the archive has been closed.

@@ -159,7 +159,9 @@ void frmTrova::Cerca(Recordset::Find kind) {
         else if (!list->find(kind, *criterion))
             forms::beep();
     });
-    if (subRow != 0) mainWindow()->MostraSottoraccolta(subRow);
+    if (subRow == 0) return;
+    mainWindow()->MostraSottoraccolta(subRow);
+    activateWindow(); // the next text typed is one to look for, and not for the main window's record
 }
 
 // The condition that items with a matching row meet; empty when there are none. Looking for the rows once is
