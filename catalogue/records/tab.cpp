@@ -65,6 +65,11 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
         if (cell.column() == 1 && grd->commitEdit())
             Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
     });
+    // The double click that began an edit was no choice where Escape, Enter or Tab ended it, changed or not.
+    connect(grd->itemDelegate(), &QAbstractItemDelegate::closeEditor, this,
+            [this](QWidget *, QAbstractItemDelegate::EndEditHint hint) {
+                if (hint != QAbstractItemDelegate::NoHint) scelta_ = false;
+            });
     connect(&dbTab_, &forms::DataControl::failed, this,
             [](const archive::Error &error) { MostraErrore(error, "frmTab!grd"); });
 }

@@ -146,6 +146,15 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
     EXPECT_EQ(editor.IDScelto(), 0);
     QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->visualRect(grid->currentIndex()).center());
     EXPECT_EQ(editor.IDScelto(), id("Lirica"));
+    for (const auto end : {Qt::Key_Escape, Qt::Key_Return, Qt::Key_Tab}) { // nothing to correct after all
+        const QPoint rock = grid->visualRect(grid->model()->index(2, 0)).center();
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, rock);
+        EXPECT_EQ(editor.IDScelto(), id("Rock duro"));
+        QTest::mouseDClick(grid->viewport(), Qt::LeftButton, {}, rock);
+        QTest::keyClick(grid->findChildren<QLineEdit *>().last(), end);
+        QTest::qWait(0); // the cell's editor goes
+        EXPECT_EQ(editor.IDScelto(), 0) << end;
+    }
     add("Bleus");
     correct("Bleus", "Blues");
     EXPECT_EQ(editor.IDScelto(), id("Blues"));
