@@ -302,10 +302,52 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     EXPECT_EQ(relatedPath(*invoices, "Righe"), "");
     openDocument(root / "prima/Righe.TB3");
     EXPECT_EQ(relatedPath(*invoices, "Righe", false), "");
+    closeAll();
+    invoices = *openDocument(root / "copia/Fatture.TB3");
     Answers answers;
     answers.files = {root / "Righe.TB3"};
     EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "where the person has shown it";
     closeAll();
+}
+
+// Deleting in the copy would delete what belongs to the original.
+TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
+    namespace fs = std::filesystem;
+    const struct {
+        bool isMoved, isShown, readOnly;
+    } cases[] = {{true, false, false}, {false, false, false}, {false, true, false}, {false, true, true}};
+    for (const auto &[isMoved, isShown, readOnly] : cases) {
+        QTemporaryDir folder;
+        const fs::path root = folder.path().toStdString(), lines = root / "2026/Righe.TB3",
+                       clients = root / "2026/Archivio/Clienti.TB3", former = root / "2026/Ordini.TB3",
+                       now = root / "2027/Ordini.TB3";
+        fs::create_directories(clients.parent_path());
+        fs::create_directory(now.parent_path());
+        Document *orders = *createDocument(former);
+        relate(*orders, **createDocument(lines), "Righe");
+        relate(*orders, **createDocument(clients), "Clienti");
+        relate(*orders, **createDocument(root / "Comuni.TB3"), "Comuni");
+        closeAll();
+        fs::copy(former, now);
+        if (isMoved) fs::remove(former);
+        Answers answers;
+        if (!isMoved) answers.files = {isShown ? lines : "", ""};
+        answers.files.push_back("not asked for");
+        const fs::path used = isMoved || isShown ? lines : "";
+        orders = *openDocument(now, {.readOnly = readOnly});
+        EXPECT_EQ(relatedPath(*orders, "Righe"), used);
+        EXPECT_EQ(relatedPath(*orders, "Clienti"), isMoved ? clients : "");
+        EXPECT_EQ(relatedPath(*orders, "Comuni"), root / "Comuni.TB3") << "which both years use";
+        closeDocument(**openDocument(lines));
+        EXPECT_EQ(relatedPath(*orders, "Righe"), used) << "after a look at the other year";
+        closeAll();
+        orders = *openDocument(now);
+        if (!readOnly && !used.empty()) {
+            EXPECT_EQ(relatedPath(*orders, "Righe"), used);
+        }
+        EXPECT_EQ(answers.files.size(), 1u) << isMoved << isShown << readOnly;
+        closeAll();
+    }
 }
 
 // The files of a solution are easily taken for each other.

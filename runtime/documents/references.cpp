@@ -60,10 +60,12 @@ Reference readReference(const Item &item) {
     return reference;
 }
 
-QString fileIn(const QString &folder, const Reference &reference) {
+std::string fileIn(const QString &folder, const Reference &reference) {
+    if (!folder.startsWith('/')) return {}; // a place of another system
     for (const Text &name : {reference.name, reference.second, otherName(reference.name)}) {
         if (name.empty() || name.find('/') != Text::npos) continue;
-        if (const QString found = entry(folder, name); QFileInfo(found).isFile()) return found;
+        if (const QFileInfo found(entry(folder, name)); found.isFile())
+            return found.canonicalFilePath().toStdString();
     }
     return {};
 }
@@ -83,6 +85,19 @@ QString relativeFolder(QString folder, Text path) {
             return {};
     }
     return folder;
+}
+
+// What lay beside the document, or in a folder there, belongs to the original while that is still in its
+// place: this one is a copy.
+bool belongsToOriginal(const Reference &reference, const Document &document) {
+    const Text &path = reference.relative;
+    if (path.empty() || path.starts_with("::")) return false;
+    QString folder = QString::fromStdString(reference.folder);
+    for (auto steps = std::ranges::count(path, ':'); steps > 1; --steps)
+        folder += QStringLiteral("/..");
+    const QFileInfo copy(QString::fromStdString(document.path()));
+    const QFileInfo original(entry(QDir::cleanPath(folder), toText(copy.fileName())));
+    return original.exists() && original != copy; // people leave links to what they move
 }
 
 } // namespace
@@ -125,22 +140,17 @@ std::string findFile(const Item &item, const Document *document, FirstPlace firs
         return sharedFiles() ? sharedFiles()->findBeside(*document, names) : std::string();
     }
     const QString old = QString::fromStdString(reference.folder);
+    if (!document) return fileIn(old, reference);
+    const QString own = QString::fromStdString(folderOf(*document));
     std::vector<QString> folders;
-    if (document) {
-        const QString own = QString::fromStdString(folderOf(*document));
-        for (const Text &path : {reference.relative, reference.shortened})
-            if (!path.empty()) folders.push_back(relativeFolder(own, path));
-        folders.push_back(first == FirstPlace::Own ? own : old);
-        folders.push_back(first == FirstPlace::Own ? old : own);
-    } else {
-        folders.push_back(old);
-    }
-    for (const QString &folder : folders) {
-        if (!folder.startsWith('/')) continue; // a place of another system
-        if (const QString found = fileIn(folder, reference); !found.isEmpty())
-            return QFileInfo(found).canonicalFilePath().toStdString();
-    }
-    return {};
+    for (const Text &path : {reference.relative, reference.shortened})
+        if (!path.empty()) folders.push_back(relativeFolder(own, path));
+    if (first == FirstPlace::Old) folders.push_back(old);
+    folders.push_back(own);
+    for (const QString &folder : folders)
+        if (std::string found = fileIn(folder, reference); !found.empty()) return found;
+    if (first == FirstPlace::Old || belongsToOriginal(reference, *document)) return {};
+    return fileIn(old, reference);
 }
 
 std::string placeNamedBy(const Item &item) {

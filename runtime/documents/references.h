@@ -19,8 +19,8 @@ Text referenceName(const Item &item);       // of the file, for messages
 std::string placeNamedBy(const Item &item); // the path that it was made for, whether there is a file or not
 
 // The file that it means: where it lay as seen from the document, else in the document's own folder or in its
-// old place. A solution that was copied takes the files beside it; of pictures many have the same names.
-// Empty when there is none.
+// old place. A solution that was copied takes the files beside it, and none that belong to the original; of
+// pictures many have the same names. Empty when there is none.
 enum class FirstPlace { Own, Old };
 std::string findFile(const Item &reference, const Document *document, FirstPlace first);
 

@@ -86,8 +86,9 @@ public:
     std::map<Bytes, std::string> places; // by file reference, where they were found last
 
     void opened(Document &other) override {
-        std::erase_if(missing,
-                      [title = other.title()](const auto &each) { return each.second.title == title; });
+        std::erase_if(missing, [&, title = other.title()](const auto &each) {
+            return each.second.title == title && placeOfSolution(m_document, each.first);
+        });
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
@@ -150,7 +151,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
         document.state<Related>().shown[name] = (*file)->path();
-        document.state<Related>().places.erase(reference);
+        document.state<Related>().places[reference] = (*file)->path();
         if (!document.readOnly() && !isOnHost(document)) { // the others find it as before
             Action action;
             if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
@@ -211,9 +212,11 @@ struct {
 
 Answer<std::string> placeOfSolution(Document &document, const Bytes &reference) {
     const Answer<std::string> found = resolveFileReference(document, reference);
-    if (!found) return found;
+    if (found.failed()) return found;
     std::string &known = document.state<Related>().places[reference];
-    if (!known.empty() && known != *found && !QFileInfo::exists(QString::fromStdString(known))) return {};
+    const bool isThere = !known.empty() && QFileInfo::exists(QString::fromStdString(known));
+    if (!found) return isThere ? Answer<std::string>(known) : found; // shown for a file that cannot note it
+    if (!known.empty() && known != *found && !isThere) return {};
     known = *found;
     return found;
 }
