@@ -7,6 +7,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
@@ -321,6 +322,21 @@ QList<QKeySequence> Menus::alternatives(const QString &key) {
     if (bar().commandKey && key.contains("Ctrl+"))
         all.append(QKeySequence(QString(key).replace("Ctrl+", "Meta+")));
     return all;
+}
+
+std::function<void()> Menus::commandOf(const QKeySequence &key) {
+    const auto pressing = [&](QObject *command) {
+        return [key, command = QPointer(command)] {
+            QShortcutEvent event(key, 0);
+            if (command) QCoreApplication::sendEvent(command, &event);
+        };
+    };
+    for (const auto &shortcut : bar().shortcuts)
+        if (shortcut && shortcut->keys().contains(key)) return pressing(shortcut);
+    for (const auto &[id, menu] : bar().menus)
+        for (QAction *action : menu->widget()->actions())
+            if (action->isEnabled() && action->shortcuts().contains(key)) return pressing(action);
+    return {};
 }
 
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {

@@ -91,6 +91,8 @@ public:
     // Each key with Ctrl also works with the Command key, which desktops take for the Super key.
     static void useCommandKey(bool on);
     static QList<QKeySequence> alternatives(const QString &key); // the key itself first
+    // Runs the command that has the key, which it doesn't hear while a menu is open. Empty: there is none.
+    static std::function<void()> commandOf(const QKeySequence &key);
 };
 
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.

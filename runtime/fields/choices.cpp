@@ -193,14 +193,15 @@ bool isCommand(const KeyPress &key) {
     return key.modifiers & (CommandKey | OptionKey);
 }
 
-// An open menu is left as any other field is: by Tab for the next one, by a click for what was clicked.
-// Letters find a value, and who has found one means it.
+// An open menu is left as any other field is: by Tab for the next one, by a click for what was clicked, by
+// the key of a command. Letters find a value, and who has found one means it.
 class MenuInput : public QObject {
 public:
     explicit MenuInput(bool hasFound) : m_hasFound(hasFound) {}
 
-    int direction = 0; // that Tab goes on in
-    int found = -1;    // the choice that it takes along
+    int direction = 0;             // that Tab goes on in
+    std::function<void()> command; // of a key
+    int found = -1;                // the choice that either takes along
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
@@ -210,8 +211,10 @@ protected:
         if (event->type() != QEvent::KeyPress) return false;
         const auto &pressed = static_cast<QKeyEvent &>(*event);
         const int key = pressed.key();
-        if (key == Qt::Key_Tab || key == Qt::Key_Backtab) {
-            direction = key == Qt::Key_Tab ? 1 : -1;
+        if (pressed.modifiers() & (Qt::ControlModifier | Qt::MetaModifier))
+            command = Menus::commandOf(pressed.keyCombination());
+        if (key == Qt::Key_Tab || key == Qt::Key_Backtab || command) {
+            if (!command) direction = key == Qt::Key_Tab ? 1 : -1;
             if (m_hasFound) found = int(shown.actions().indexOf(shown.activeAction()));
             shown.close();
             return true;
@@ -328,13 +331,13 @@ void openMenu() {
     if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
     e.letters.clear();
     if (chosen.item > 0) return choose(chosen.item - 1);
-    if (input.direction == 0) return;
+    if (input.direction == 0 && !input.command) return;
     if (input.found >= 0 && e.choices[size_t(input.found)].kind == Choice::Value) {
         if (!e.writable) return questions().report({Fail::FieldNotWritable, {}, {}});
         setValue(e.choices[size_t(input.found)].value); // alone, though Shift is held to go back
         if (e.modified || e.host != host) return;       // it was refused
     }
-    ActiveEdit::enterNext(*host, input.direction > 0);
+    input.command ? input.command() : void(ActiveEdit::enterNext(*host, input.direction > 0));
 }
 
 bool choiceKey(const KeyPress &key) {

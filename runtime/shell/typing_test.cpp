@@ -499,6 +499,22 @@ file Prova.TB3
         EXPECT_EQ(program.inField(), "Nome");
         EXPECT_EQ(program.value("Stato"), each.stored);
     }
+
+    // The key of a command takes it along, too, and what is typed on belongs to the next record.
+    program.click("Nome");
+    QTimer::singleShot(90, [] {
+        QWidget *menu = QApplication::activePopupWidget();
+        QTest::keyClicks(menu, "pagato");
+        QTest::keyClick(menu, Qt::Key_N, Qt::ControlModifier);
+    });
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.window().cursor().count(), 2);
+    EXPECT_EQ(program.value("Stato"), "");
+    program.type("Verdi");
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Nome"), "Verdi");
+    program.window().goToRecord(1);
+    EXPECT_EQ(program.value("Nome") + ", " + program.value("Stato"), "Rossi, Pagato");
 }
 
 TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
