@@ -113,7 +113,7 @@ class TypedOn : public QObject {
 public:
     TypedOn() {
         qApp->installEventFilter(this);
-        if (typing && typing->goesOn()) m_typedBefore.start();
+        if (isTyping()) m_typedBefore.start();
     }
 
 protected:
@@ -137,7 +137,7 @@ private:
 bool isFailureTold = false; // or about to be
 
 void tellFileFailure(const std::string &path) {
-    if (Action::current() || (typing && typing->goesOn())) {
+    if (Action::current() || isTyping()) {
         QTimer::singleShot(100, qApp, [path] { tellFileFailure(path); });
         return;
     }
@@ -174,6 +174,10 @@ bool isScriptRunning() {
 
 bool isStepRunning() {
     return scriptErrors().step != 0;
+}
+
+bool isTyping() {
+    return typing && typing->goesOn();
 }
 
 bool isScriptPaused() {

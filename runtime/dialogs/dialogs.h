@@ -166,6 +166,7 @@ struct ScriptErrors {
 };
 bool isScriptRunning(); // nobody waits for what the program could ask by itself
 bool isScriptPaused();
+bool isTyping();              // just now: an alert that comes up by itself would be answered unseen
 bool isStepRunning();         // of a script or a button
 bool mayStopScript();         // the person, or there is none
 bool doesScriptHearErrors();  // in place of the person

@@ -50,12 +50,14 @@ std::string freePlace(const Document &document) {
                : path;
 }
 
-void saveLost(Document &document, const std::function<void(const std::string &)> &open) {
+// False: the person has not chosen a place.
+bool saveLost(Document &document, const std::function<void(const std::string &)> &open) {
     const int id = document.id();
     for (;;) {
         const std::string path = questions().saveFile(resources::GetString(Prompt), freePlace(document),
                                                       resources::GetString(5171));
-        if (path.empty() || documentById(id) != &document) return;
+        if (documentById(id) != &document) return true;
+        if (path.empty()) return false;
         ActiveEdit::end(); // what is being typed comes along
         // Record by record: at its path is another file, or none.
         if (const Failure failure = upkeep::saveCopy(document, path, upkeep::CopyKind::Compacted)) {
@@ -63,7 +65,8 @@ void saveLost(Document &document, const std::function<void(const std::string &)>
             continue;
         }
         closeDocument(document, true);
-        return open(path);
+        open(path);
+        return true;
     }
 }
 
@@ -72,7 +75,7 @@ void saveLost(Document &document, const std::function<void(const std::string &)>
 void watchFiles(const std::function<void(const std::string &)> &open) {
     using Clock = std::chrono::steady_clock;
     static Clock::time_point last;
-    if (Clock::now() - last < std::chrono::seconds(1)) return;
+    if (Clock::now() - last < std::chrono::seconds(1) || dialogs::isTyping()) return;
     last = Clock::now();
     const std::vector<Document *> all = openDocuments();
     for (Document *document : all) {
@@ -80,7 +83,8 @@ void watchFiles(const std::function<void(const std::string &)> &open) {
             continue;
         // Whoever has closed it may put another one there.
         if (closeUnseen(document->path(), true)) return;
-        if (questions().choose(Lost, {document->title()}) == Save) saveLost(*document, open);
+        while (questions().choose(Lost, {document->title()}) == Save && !saveLost(*document, open)) {
+        }
         return; // others may have been closed meanwhile: the next round sees to them
     }
 }

@@ -207,15 +207,14 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     program.type("Bruno ");
     program.shell().frame().idle();
     Answers person;
-    person.choices = {1};
-    person.files = {program.path()};
+    person.files = {"", program.path()}; // on second thoughts
     {
         const QuestionsScope scope(person); // the program may notice it at any time
         ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
         EXPECT_TRUE(
             QTest::qWaitFor([&] { return program.shell().frame().idle(), !person.asked.empty(); }, 20'000));
     }
-    EXPECT_EQ(person.asked, std::vector<int>{6929});
+    EXPECT_EQ(person.asked, (std::vector<int>{6929, 6929}));
     ASSERT_TRUE(QFile::exists(QString::fromStdString(program.path())));
     program.restart();
     EXPECT_EQ(program.value("Nome"), "Bruno Anna");
