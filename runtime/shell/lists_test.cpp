@@ -1,4 +1,5 @@
 // Lists as people see and click them: rows between what stays where it is.
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 using namespace shell;
@@ -92,4 +93,53 @@ TEST(Lists, WhoeverWantsToTypeWithoutRecordsIsToldThatThereAreNone) {
         program.key(Qt::Key_Enter);
         EXPECT_EQ(told, 3) << layout;
     }
+}
+
+// The second click of two is meant for what the first one has met.
+TEST(Lists, ADoubleClickPressesNothingThatItsFirstClickHasBrought) {
+    Program program(R"(
+field Nome text
+field Stato text
+layout Elenco list
+  body 40
+    field Nome 10 1 100 18
+    button "Apri" 200 1 80 30
+      go to layout Scheda
+    button "Avanti" 300 1 80 30
+      go to record next
+layout Scheda
+  body 200
+    field Stato 10 50 100 18
+    button "Incassa" 200 1 80 30
+      perform Incassa
+    button "Avanti" 300 1 80 30
+      go to record next
+script Incassa
+  set Stato = Stato & "Pagato "
+table Nome
+  Anna
+  Bruno
+  Carla
+)");
+    const auto clickAgain = [&](int h) {
+        QWidget *canvas = program.window().window().widget();
+        QTimer::singleShot(1, canvas, [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, {h, 15}); });
+        QTest::mouseDClick(canvas, Qt::LeftButton, {}, {h, 15});
+        program.settle();
+        scripts::runToEnd();
+    };
+    program.clickAt({240, 15});
+    clickAgain(240);
+    EXPECT_FALSE(program.window().isList());
+    EXPECT_EQ(program.value("Stato"), "");
+    program.clickAt({340, 15});
+    clickAgain(340);
+    EXPECT_EQ(program.window().cursor().number(), 3) << "the same button is pressed twice";
+    program.clickAt({240, 15});
+    scripts::runToEnd();
+    EXPECT_EQ(program.value("Stato"), "Pagato ");
+    QWidget menu; // it lies over the button, and goes with the first click
+    QTest::mouseClick(&menu, Qt::LeftButton);
+    clickAgain(240);
+    EXPECT_EQ(program.value("Stato"), "Pagato ");
 }

@@ -17,7 +17,9 @@
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
+#include <tuple>
 
 namespace windows {
 namespace {
@@ -150,6 +152,14 @@ struct Frame::State : Observer {
         return true;
     }
 
+    // What a press meets there; nothing outside the files' windows.
+    using Met = std::tuple<int, WindowMode, Bytes, bool>; // file, mode, layout, whether a list
+    std::optional<Met> metAt(const QObject *pressed) {
+        for (const auto &[id, view] : views)
+            if (view->widget() == pressed) return Met{id, view->mode(), view->layout().key, view->isList()};
+        return {};
+    }
+
     void leaveMenuBar() {
         const auto *bar = qobject_cast<QMenuBar *>(QApplication::focusWidget());
         if (!bar || bar->activeAction() || QApplication::activePopupWidget()) return;
@@ -186,7 +196,8 @@ struct Frame::State : Observer {
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
     bool keptPress = false;
-    int shown = 0; // the file that was in front last
+    std::optional<Met> met; // by the last press
+    int shown = 0;          // the file that was in front last
     QTimer timer;
 };
 
@@ -278,6 +289,12 @@ bool Frame::eventFilter(QObject *object, QEvent *event) {
         return d->keptPress = d->keepsPress(childAt(static_cast<QMouseEvent *>(event)->position().toPoint()));
     if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle())
         return d->keptPress; // it follows the press
+    if (object->isWidgetType() &&
+        (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick)) {
+        const std::optional<State::Met> before = std::exchange(d->met, d->metAt(object));
+        // The first click of two may have brought something there that nobody has seen yet.
+        if (event->type() == QEvent::MouseButtonDblClick && d->met && d->met != before) return true;
+    }
     // An alert that is answered at once may take the focus with it, and commands hear no key without one.
     if (event->type() == QEvent::ShortcutOverride && object == windowHandle() &&
         !QApplication::activeWindow() && !QApplication::activeModalWidget())
