@@ -115,13 +115,25 @@ TEST(Design, ANewFieldRenamesNoOther) {
                    typed("Tel"),
                    done,
                    [] { click(GivenUp); },
+                   choose(Qt::Key_Home),
+                   [] { click(3); },
+                   [] { click(1); },
+                   typed("Telefono"), // behind Tel
+                   done,
+                   typed("PEC"),
+                   done,
+                   choose(Qt::Key_Home),
+                   [] { click(3); },
+                   [] { click(1); },
+                   [] { item(9)->setFocus(), QTest::keyClicks(item(9), "Quattro"); },
+                   done,
                    [] { click(2); }});
         designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
     }
     std::string names;
     for (const Bytes &field : fieldsInOrder(designer.document()))
         names += fieldName(designer.document(), {{}, field}) + ' ';
-    EXPECT_EQ(names, "Via Tel Uno Due Tre ");
+    EXPECT_EQ(names, "Uno Due Tre Quattro ");
 }
 
 // Finds and groups by its values go on.
