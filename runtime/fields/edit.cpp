@@ -158,7 +158,7 @@ void closeField() {
     e.text.reset();
     e.kind = Edit::Nothing;
     e.place = {};
-    e.modified = e.pending = false;
+    e.modified = e.pending = e.isListLeft = false;
     e.choices.clear();
     e.current = -1;
     e.letters.clear();

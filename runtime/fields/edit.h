@@ -62,7 +62,8 @@ struct Edit : LiveField {
     Text letters;     // typed quickly, to find one
     Text found;       // the value marked in the list below the field; known also once that has closed
     uint32_t lettersAt = 0;
-    bool pending = false; // list or menu open as soon as there is time
+    bool pending = false;    // list or menu open as soon as there is time
+    bool isListLeft = false; // it was closed by a click into the field
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }

@@ -394,14 +394,15 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
-// A click closes the list. Letters that are typed into a number afterwards still mean a row of it, unless
-// they go on with a number that was there.
+// A click closes the list. What is typed afterwards over all that was there still looks for a row, and in a
+// number letters can mean nothing else.
 static bool searchesList(uint8_t character) {
     const Edit &e = edit();
-    if (!e.hasList() || e.isText() || isListOpen()) return false;
+    if (!e.hasList() || isListOpen()) return false;
     const auto [from, to] = e.text->QTEGetSelRange();
-    return toQString(Text(1, char(character)))[0].isLetter() &&
-           (e.modified || to - from == int(e.text->QTEGetText().size()));
+    const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
+    if (e.isText()) return e.isListLeft && isAnew && character > ' ' && character != 0x7F;
+    return toQString(Text(1, char(character)))[0].isLetter() && (e.modified || isAnew);
 }
 
 bool ActiveEdit::key(const KeyPress &key) {
@@ -463,6 +464,7 @@ bool ActiveEdit::contains(Point16 point) {
 
 void ActiveEdit::click(const MousePress &press) {
     Edit &e = edit();
+    e.isListLeft |= isListOpen();
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);
     if (e.kind == Edit::Menu) return openMenu();

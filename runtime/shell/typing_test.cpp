@@ -679,6 +679,11 @@ table Codice | Nome
         program.key(Qt::Key_End);
         program.type("ra\t");
         EXPECT_EQ(program.value("Cliente"), "40");
+        program.click("Scritto");
+        program.click("Scritto");
+        ActiveEdit::selectAll();
+        program.type("gall\n");
+        EXPECT_EQ(program.value("Scritto"), "7") << "Return takes the row in texts, too";
     }
 }
 
