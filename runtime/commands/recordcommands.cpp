@@ -100,6 +100,13 @@ bool mayDeleteOwn(DocumentWindow &window) {
     return window.findMode() || (mayDelete(window.document()) && window.access() == FullAccess);
 }
 
+// Where the record shown has gone, from this place, the one that follows is seen.
+void showRemaining(DocumentWindow &window, int number) {
+    RecordCursor &cursor = window.cursor();
+    if (cursor.number() == 0 && cursor.count() > 0) cursor.goTo(std::min(number, cursor.count()));
+    window.recordsChanged();
+}
+
 Failure deleteShown(CommandCall &call) {
     DocumentWindow &window = *call.window;
     if (!mayDeleteOwn(window)) return Fail::NoAccess;
@@ -112,8 +119,7 @@ Failure deleteShown(CommandCall &call) {
     // One that was new is gone already.
     if (cursor.record() == record && cursor.number() > 0)
         failure = inAction([&] { return deleteRecord(cursor); });
-    if (cursor.number() == 0 && cursor.count() > 0) cursor.goTo(std::min(number, cursor.count()));
-    window.recordsChanged();
+    showRemaining(window, number);
     return failure;
 }
 
@@ -121,6 +127,10 @@ Failure deleteShown(CommandCall &call) {
 bool allowsDeleting(DocumentWindow &window, const InUse &used) {
     return used.portal >= 0 && (used.isWhole || window.access() == FullAccess) &&
            window.layout().objects[size_t(used.portal)].portalFlags & MayDelete;
+}
+
+bool mayDeleteRow(DocumentWindow &window, const InUse &used) {
+    return allowsDeleting(window, used) && mayDelete(*used.row->document());
 }
 
 Failure deleteRow(CommandCall &call, const InUse &used) {
@@ -147,7 +157,7 @@ Failure deleteOne(CommandCall &call) {
         call.window->showRow(used.portal, used.number); // what goes is seen
     const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);
     if (used.isWhole || (meansRow && !call.ask)) return deleteRow(call, used);
-    if (!allowsDeleting(*call.window, used) || !mayDelete(*used.row->document())) return deleteShown(call);
+    if (!mayDeleteRow(*call.window, used)) return deleteShown(call);
     const int chosen = questions().choose(WhichRecord);
     if (chosen != 1 && chosen != 3) return Fail::Stopped;
     call.ask = false;
@@ -168,8 +178,7 @@ bool mayDeleteOne(const CommandCall &call) {
     if (call.window->findMode()) return call.window->cursor().count() > 1; // there is always a request
     if (call.step != 0) return true;
     const InUse used = inUse(*call.window);
-    const bool row = allowsDeleting(*call.window, used) && mayDelete(*used.row->document());
-    return row || (!used.isWhole && mayDeleteOwn(*call.window));
+    return mayDeleteRow(*call.window, used) || (!used.isWhole && mayDeleteOwn(*call.window));
 }
 
 Failure deleteSilently(CommandCall &call) {
@@ -205,18 +214,30 @@ Failure deleteAll(CommandCall &call) {
 
 // ---- Going back
 
+const RecordCursor &recordInUse(DocumentWindow &window) {
+    return ActiveEdit::isInField(&window) ? *ActiveEdit::record() : window.cursor();
+}
+
+// A new record goes as a whole.
+int revertQuestion(const RecordCursor &record) {
+    if (record.isRequest() || !isNewRecord(record)) return AskRevert;
+    return record.master() ? AskRelated : AskRecord;
+}
+
 Failure revert(CommandCall &call) {
     constexpr int Words = 0, RecordWord = 14, RequestWord = 15;
     DocumentWindow &window = *call.window;
     const Text word = GetIndString(Words, window.mode() == Find ? RequestWord : RecordWord);
-    if (call.ask && !questions().confirm(AskRevert, {word})) return Fail::Stopped;
+    if (call.ask && !questions().confirm(revertQuestion(recordInUse(window)), {word})) return Fail::Stopped;
     const FieldPlace place = ActiveEdit::place();
     const bool isField = ActiveEdit::isInField(&window);
     // What is typed into a global field is no record's.
     if (isField && ActiveEdit::isGlobal() && !ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
+    const int number = window.cursor().number();
     isField ? ActiveEdit::revertRecord() : ActiveEdit::revert();
-    window.recordsChanged();
-    if (isField && window.cursor().number() > 0) ActiveEdit::enter(window, place);
+    const bool isThere = window.cursor().number() > 0;
+    showRemaining(window, number);
+    if (isField && isThere) ActiveEdit::enter(window, place);
     ActiveEdit::keepListClosed();
     return {};
 }
@@ -224,10 +245,12 @@ Failure revert(CommandCall &call) {
 bool canRevert(const CommandCall &call) {
     if (call.step != 0)
         return isEdited(call.window->cursor()); // scripts need not know whether there is something to do
-    const bool inField = ActiveEdit::isInField(call.window);
-    const RecordCursor &record = inField ? *ActiveEdit::record() : call.window->cursor();
-    // A new one was nothing before.
-    return !isNewRecord(record) && (isChanged(record) || (inField && ActiveEdit::isModified()));
+    const RecordCursor &record = recordInUse(*call.window);
+    // Whoever began one by mistake deletes it, or has this where that is not allowed.
+    if (isNewRecord(record))
+        return record.master() ? !mayDeleteRow(*call.window, inUse(*call.window))
+                               : !mayDeleteOwn(*call.window);
+    return isChanged(record) || (ActiveEdit::isInField(call.window) && ActiveEdit::isModified());
 }
 
 // ---- Looking up again

@@ -182,6 +182,25 @@ Failure removeRecord(RecordCursor &cursor) {
     return {};
 }
 
+Failure removeNew(RecordCursor &cursor) {
+    Document &document = *cursor.document();
+    const auto begun = stateOf(document).edit(placeOf(cursor))->begun;
+    for (const auto &[key, records] : begun) {
+        const Answer<Relationship> through = relationship(document, key);
+        if (!through || !(through->options & Relationship::DeletesRelated)) continue;
+        const Answer<Document *> file = relatedDocument(document, key);
+        const Answer<Records> related = file ? relatedByKey(cursor, key) : Answer<Records>();
+        if (!related) continue; // nobody can tell whose they are
+        for (const Bytes &record : records) {
+            if ((*related)->find(record) < 0 || lockedByOthers(**file, at::Records + record)) continue;
+            RecordCursor row(**file, AllRecords);
+            row.place(record);
+            if (Failure failure = removeRecord(row)) return failure;
+        }
+    }
+    return removeRecord(cursor);
+}
+
 Failure deleteRecord(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (!document || cursor.record().empty()) return Fail::NoRecord;

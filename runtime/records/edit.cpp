@@ -187,6 +187,10 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source, const OwnNum
     RecordCursor made = cursor;
     made.place(*record);
     startEdit(*document, placeOf(made), true);
+    if (const RecordCursor *master = cursor.master(); master && master->document()) {
+        if (Edit *edit = stateOf(*master->document()).edit(placeOf(*master)))
+            edit->begun[cursor.relationship()].insert(*record);
+    }
     if (source) {
         if (Failure failure = copyValues(*source, made)) return failure;
     }
@@ -445,7 +449,7 @@ Failure revertEdit(RecordCursor &cursor) {
     const Bytes place = placeOf(cursor);
     const Edit *edit = stateOf(*document).edit(place);
     if (!edit) return {};
-    if (edit->isNew) return removeRecord(cursor);
+    if (edit->isNew) return removeNew(cursor);
     if (Failure failure = releaseEdited(*document, place)) return failure;
     if (!cursor.isRequest()) touchSummaries(*document, cursor.record());
     if (!edit->before.empty())

@@ -63,6 +63,8 @@ struct Edit {
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
     std::map<Bytes, FieldValue> before; // what the file had where writeAhead() has written
     std::map<Bytes, KeptRows> rows;     // by relationship
+    // Related records that began meanwhile, by relationship; some may be gone, or another master's.
+    std::map<Bytes, std::set<Bytes>> begun;
 
     bool beganHere() const { return Action::current() && Action::current()->id() == action; }
 };
@@ -275,6 +277,8 @@ Records withGroupsOfNow(Document &document, const Records &order);
 bool insertSorted(Document &document, const Bytes &record, const Bytes &after);
 // Takes a record, or a request, out of the file and its lists. The cursor moves to the next one.
 Failure removeRecord(RecordCursor &cursor);
+// The same for a new one in edit. Of the related ones that go with it only those go that began in that edit.
+Failure removeNew(RecordCursor &cursor);
 
 // Of a value list that a field's values must belong to.
 bool isInValueList(const Held &held, const FieldValue &value);

@@ -460,6 +460,51 @@ TEST(Using, CommandsFollowRightsAndRequests) {
     }
 }
 
+// Else a required field would keep the person there. What has been left once is the file's.
+TEST(Using, WhatWasBegunByMistakeGoesWhateverThePassword) {
+    const struct {
+        const char *rights;
+        Do::Command goes, other;
+    } cases[] = {{"edit create", Do::RevertRecord, Do::DeleteRecord},
+                 {"edit create delete", Do::DeleteRecord, Do::RevertRecord}};
+    for (const auto &[rights, goes, other] : cases) {
+        SCOPED_TRACE(rights);
+        const std::string passwords =
+            std::string("password capo full access\npassword tizio ") + rights + " default\n";
+        Program program((Orders + passwords + "file Righe.TB3\n" + passwords + "file Prova.TB3\n").c_str());
+        const Document &rows =
+            **relatedDocument(program.document(), program.field("Righe::Ordine").relationship);
+        const auto giveUp = [&] {
+            EXPECT_TRUE(isEnabled(goes, frontCall()));
+            User user({[] { dialogs::click(1); }});
+            program.choose(goes.menu, goes.item);
+        };
+        program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+        program.click("Righe::Articolo");
+        program.type("Pane\tVino");
+        ASSERT_TRUE(ActiveEdit::leave(Leave::Stay));
+        EXPECT_EQ(rows.recordCount(), 7);
+        if (goes == Do::RevertRecord) { // the row alone
+            giveUp();
+            EXPECT_EQ(rows.recordCount(), 6);
+            EXPECT_EQ(program.window().cursor().count(), 4);
+        }
+        program.click("Nota");
+        EXPECT_FALSE(isEnabled(other, frontCall()));
+        giveUp();
+        EXPECT_EQ(program.window().cursor().count(), 3);
+        EXPECT_EQ(program.value("Cliente"), "Carla");
+        EXPECT_EQ(rows.recordCount(), 5);
+        EXPECT_FALSE(ActiveEdit::isActive());
+
+        program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+        program.type("Dario");
+        program.key(Qt::Key_Enter);
+        program.click("Cliente");
+        EXPECT_FALSE(isEnabled(Do::RevertRecord, frontCall()));
+    }
+}
+
 TEST(Using, ReplacingInARowTellsHowManyRecordsChange) {
     Program program(Orders);
     program.window().goToRecord(2);
