@@ -201,7 +201,7 @@ public:
 
     int direction = 0;             // that Tab goes on in
     std::function<void()> command; // of a key
-    int found = -1;                // the choice that either takes along
+    int found = -1;                // the choice that both, and a click, take along
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
@@ -254,7 +254,9 @@ private:
         if (!ActiveEdit::isActive()) return true;
         const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(m_pressed->toPoint());
         const bool isField = ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())});
-        if (!isField) keys::passClick(*m_pressed, event);
+        if (isField) return true;
+        if (m_hasFound) found = edit().current; // the mouse may have marked others on its way
+        keys::passClick(*m_pressed, event);
         return true;
     }
 };
@@ -331,13 +333,13 @@ void openMenu() {
     if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
     e.letters.clear();
     if (chosen.item > 0) return choose(chosen.item - 1);
-    if (input.direction == 0 && !input.command) return;
     if (input.found >= 0 && e.choices[size_t(input.found)].kind == Choice::Value) {
         if (!e.writable) return questions().report({Fail::FieldNotWritable, {}, {}});
         setValue(e.choices[size_t(input.found)].value); // alone, though Shift is held to go back
         if (e.modified || e.host != host) return;       // it was refused
     }
-    input.command ? input.command() : void(ActiveEdit::enterNext(*host, input.direction > 0));
+    if (input.command) return input.command();
+    if (input.direction != 0) ActiveEdit::enterNext(*host, input.direction > 0);
 }
 
 bool choiceKey(const KeyPress &key) {

@@ -520,9 +520,14 @@ file Prova.TB3
 TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
     Program program(Invoices);
     const struct {
-        const char *pressed, *released;
-    } cases[] = {{"Note", "Note"}, {"Tipo", "Tipo"}, {"Note", "Tipo"}};
-    for (const auto &[pressed, released] : cases) {
+        const char *pressed, *released, *typed;
+        bool isTaken;
+    } cases[] = {{"Note", "Note", "", false},
+                 {"Tipo", "Tipo", "p", false},
+                 {"Note", "Tipo", "x", false},
+                 {"Note", "Note", "p", true}};
+    for (const auto &[pressed, released, typed, isTaken] : cases) {
+        const std::string before = program.value("Tipo");
         SCOPED_TRACE(std::string(pressed) + ' ' + released);
         program.click("Segni");
         QTimer::singleShot(90, [&] {
@@ -534,12 +539,14 @@ TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
                 QMouseEvent mouse(type, menu->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
                 QApplication::sendEvent(menu, &mouse);
             };
+            QTest::keyClicks(menu, typed);
             send(QEvent::MouseButtonPress, pressed);
             send(QEvent::MouseButtonRelease, released);
         });
         program.key(Qt::Key_Tab);
         EXPECT_FALSE(QApplication::activePopupWidget());
         EXPECT_EQ(program.inField(), pressed);
+        EXPECT_EQ(program.value("Tipo"), isTaken ? "Pagata" : before);
     }
 }
 
