@@ -2,6 +2,7 @@
 
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/fonts.h"
+#include "runtime/fields/rows.h"
 
 #include <QWidget>
 #include <map>
@@ -136,6 +137,7 @@ Failure perform(Command command, CommandCall &call) {
     const CommandRow &row = *findCommand(command);
     if (call.item == 0) call.item = command.item;
     if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;
+    if (row.leave == Leave::Record && call.window) leaveKeptRow(*call.window);
     return row.run(call);
 }
 

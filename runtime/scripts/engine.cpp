@@ -101,13 +101,14 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
-        ScriptCall &caller = m_calls.back();
-        if (waits) caller.waits = waits;
+        const ScriptCall &last = m_calls.back();
+        if (waits) m_calls.back().waits = waits;
         const bool isRunning = m_state == State::Running;
-        if (isRunning && caller.next >= caller.steps->size() && !caller.closesFile)
-            m_calls.pop_back();
-        else if (isRunning && caller.document != document.id())
-            caller.toItsRow = keepRow(); // what is entered in another file takes it out of use
+        if (isRunning && last.next >= last.steps->size() && !last.closesFile) m_calls.pop_back();
+        // What is entered in another file takes the caller's row out of use.
+        if (isRunning && !m_calls.empty() && m_calls.back().document != document.id() &&
+            !m_calls.back().toItsRow)
+            m_calls.back().toItsRow = keepRow();
     }
     ScriptCall call{document.id(), key, script->name,
                     std::make_shared<const std::vector<Step>>(std::move(script->steps))};

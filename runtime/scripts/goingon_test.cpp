@@ -74,6 +74,8 @@ script Elenco
 script "Nuovo lavoro"
   new record
   go to field Nome
+script Scrivi
+  go to field Nome
 script "Togli vino"
   perform find Nome vino
   delete record without dialog
@@ -236,33 +238,39 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
         {"Togli vino", "delete record without dialog", "pane:1 sale:1 olio:3 "},
     };
     for (const auto &[other, step, rows] : cases)
-        for (const bool byButton : {true, false}) {
-            SCOPED_TRACE(std::string(other) + ", " + step + (byButton ? ", button" : ", entered"));
-            Solution solution(
-                jobs("perform \"" + std::string(other) + "\" in Lavori.TB3\n" + step + "\nset Giri = 1"));
-            if (!byButton) enter(solution, "Lavori::Data", 2);
-            byButton ? press(solution, "p", 2) : solution.run("Prova");
-            EXPECT_TRUE(ActiveEdit::leave());
-            EXPECT_EQ(all(solution), rows);
-            EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), 3);
-        }
+        for (const bool byButton : {true, false})
+            for (const bool isLast : {true, false}) { // of the steps of a script in between
+                SCOPED_TRACE(std::string(other) + ", " + step + (byButton ? ", button" : ", entered"));
+                const std::string there = "perform \"" + std::string(other) + "\" in Lavori.TB3\n";
+                Solution solution(jobs((isLast ? "perform Mezzo\n" : there) + step + "\nset Giri = 1",
+                                       "script Mezzo\n  set Giri = 1\n  " + there));
+                if (!byButton) enter(solution, "Lavori::Data", 2);
+                byButton ? press(solution, "p", 2) : solution.run("Prova");
+                EXPECT_TRUE(ActiveEdit::leave());
+                EXPECT_EQ(all(solution), rows);
+                EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), 3);
+            }
 }
 
-// `go to field` leaves a row that the script has gone to itself, also behind a pause; its button's stays.
+// What leaves the record leaves a row that the script has gone to itself, also behind a pause or another
+// file's script; its button's stays.
 TEST(GoingOn, AScriptLeavesItsRowBehindAPause) {
-    const std::string steps = "pause\ngo to field\ndelete record without dialog";
-    for (const bool byButton : {false, true}) {
-        Solution solution(jobs(byButton ? steps : "go to row 3\n" + steps));
-        if (byButton)
-            press(solution, "p", 3);
-        else
-            solution.run("Prova");
-        enter(solution, "Numero");
-        resume();
-        runToEnd();
-        EXPECT_EQ(all(solution), byButton ? "pane:1 vino:1 olio:3 " : "pane:1 vino:1 sale:1 olio:3 ");
-        EXPECT_EQ(solution.window().cursor().count(), byButton ? 3 : 2);
-    }
+    for (const std::string before : {"pause", "perform Scrivi in Lavori.TB3"})
+        for (const std::string leaving : {"go to field", "browse", "perform find Numero 1"})
+            for (const bool byButton : {false, true}) {
+                SCOPED_TRACE(before + ", " + leaving + (byButton ? ", button" : ""));
+                const std::string steps = before + "\n" + leaving + "\ndelete record without dialog";
+                Solution solution(jobs(byButton ? steps : "go to row 3\n" + steps));
+                if (byButton)
+                    press(solution, "p", 3);
+                else
+                    solution.run("Prova");
+                if (state() == State::Paused) enter(solution, "Numero");
+                resume();
+                runToEnd();
+                EXPECT_EQ(all(solution), byButton ? "pane:1 vino:1 olio:3 " : "pane:1 vino:1 sale:1 olio:3 ");
+                EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), byButton ? 3 : 2);
+            }
 }
 
 // One that had no row gets none from the button that lets it go on.
