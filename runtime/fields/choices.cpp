@@ -199,9 +199,8 @@ class MenuInput : public QObject {
 public:
     explicit MenuInput(bool hasFound) : m_hasFound(hasFound) {}
 
-    int direction = 0;             // that Tab goes on in
-    std::function<void()> command; // of a key
-    int found = -1;                // the choice that both, and a click, take along
+    int direction = 0; // that Tab goes on in
+    int found = -1;    // the choice that it takes along, or a click, or the key of a command
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
@@ -211,12 +210,14 @@ protected:
         if (event->type() != QEvent::KeyPress) return false;
         const auto &pressed = static_cast<QKeyEvent &>(*event);
         const int key = pressed.key();
+        std::function<void()> command;
         if (pressed.modifiers() & (Qt::ControlModifier | Qt::MetaModifier))
             command = Menus::commandOf(pressed.keyCombination());
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab || command) {
             if (!command) direction = key == Qt::Key_Tab ? 1 : -1;
             if (m_hasFound) found = int(shown.actions().indexOf(shown.activeAction()));
             shown.close();
+            if (command) command(); // waits as all input does from now on: it may close the field's window
             return true;
         }
         Edit &e = edit();
@@ -338,7 +339,6 @@ void openMenu() {
         setValue(e.choices[size_t(input.found)].value); // alone, though Shift is held to go back
         if (e.modified || e.host != host) return;       // it was refused
     }
-    if (input.command) return input.command();
     if (input.direction != 0) ActiveEdit::enterNext(*host, input.direction > 0);
 }
 
