@@ -1,5 +1,7 @@
 #include "runtime/commands/recordtext.h"
 
+#include "runtime/layouts/taborder.h"
+
 #include <algorithm>
 
 namespace commands {
@@ -16,7 +18,7 @@ std::vector<int> columnsOf(const Layout &layout) {
             std::ranges::find(columns, object) == columns.end())
             columns.push_back(object);
     };
-    for (const TabPlace &place : layout.derived.tabOrder)
+    for (const TabPlace &place : wholeTabOrder(layout))
         add(place.object);
     for (size_t i = 0; i < layout.objects.size(); ++i)
         add(int(i));

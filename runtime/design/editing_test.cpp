@@ -1,6 +1,7 @@
 #include "runtime/design/editor.h"
 #include "runtime/design/taborder.h"
 
+#include "runtime/layouts/taborder.h"
 #include "tools/tbmake/maker.h"
 
 #include <QBuffer>

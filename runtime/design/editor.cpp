@@ -1,6 +1,6 @@
 #include "runtime/design/editor.h"
 
-#include "runtime/design/taborder.h"
+#include "runtime/layouts/taborder.h"
 
 #include <algorithm>
 

@@ -3,9 +3,9 @@
 #include "runtime/design/design.h"
 #include "runtime/design/labels.h"
 #include "runtime/design/layoutmode.h"
-#include "runtime/design/taborder.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
+#include "runtime/layouts/taborder.h"
 #include "runtime/pages/setup.h"
 #include "runtime/upkeep/uses.h"
 

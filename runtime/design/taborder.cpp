@@ -141,21 +141,4 @@ void TabNumbers::store(Layout &layout) {
         }
 }
 
-void passRelated(const Layout &before, Layout &layout) {
-    constexpr uint16_t ByPlace = 65535, Apart = 65534; // a person who leaves a field out stores 0: that holds
-    for (LaidObject &object : layout.objects) {
-        if (object.kind != LayoutObject::Field) continue;
-        std::vector<uint16_t> &numbers = object.data.tabOrder;
-        const bool isPassed = std::ranges::count(numbers, Apart) > 0;
-        if (object.relationship.empty() || object.portal >= 0) {
-            std::ranges::replace(numbers, Apart, ByPlace);
-        } else if (const int known = isPassed ? -1 : indexOf(before, object.id);
-                   known < 0 || before.objects[size_t(known)].relationship.empty() ||
-                   before.objects[size_t(known)].portal >= 0) {
-            numbers.resize(std::max(numbers.size(), size_t(shownRepetitions(object))), ByPlace);
-            std::ranges::replace(numbers, ByPlace, Apart);
-        }
-    }
-}
-
 } // namespace design

@@ -44,9 +44,4 @@ private:
     int m_last = 0, m_chosen = -1, m_current = -1;
 };
 
-// What is typed into a related field changes that record for all who show it. The tab key passes by those
-// that stand outside portals in `layout` and did not in `before`, until a person numbers them or moves them
-// into a portal. Between two calls of arrange().
-void passRelated(const Layout &before, Layout &layout);
-
 } // namespace design

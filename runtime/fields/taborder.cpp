@@ -1,6 +1,8 @@
 // From field to field, in the layout's order and through the rows of portals.
 #include "runtime/fields/edit.h"
 
+#include "runtime/layouts/taborder.h"
+
 #include <algorithm>
 
 namespace fields {
@@ -28,6 +30,8 @@ public:
     Walk(FieldHost &host, const FieldPlace &from, bool forward)
         : m_host(host), m_layout(host.layout()), m_order(m_layout.derived.tabOrder), m_forward(forward),
           m_source(recordSource(host.cursor())), m_body(m_layout.isList() ? listMetrics(m_layout).body : -1) {
+        std::vector<TabPlace> whole = wholeTabOrder(m_layout);
+        if (whole.size() > m_order.size() && (host.findMode() || !canEnterAny())) m_order = std::move(whole);
         const TabPlace place{from.object, from.repetition};
         if (from.object >= 0 && std::ranges::find(m_order, place) == m_order.end()) takeIn(place);
     }
@@ -74,6 +78,12 @@ public:
     }
 
 private:
+    bool canEnterAny() {
+        for (int i = 0; i < count(); ++i)
+            if (canEnter(i)) return true;
+        return false;
+    }
+
     // The order leaves this one out, but the person is there: it goes on with what stands behind it, in a
     // portal with the rest of its row.
     void takeIn(const TabPlace &place) {

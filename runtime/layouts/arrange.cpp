@@ -1,6 +1,7 @@
 // What follows from a layout's objects and parts: who stands where, what shows which field, what overlaps.
 #include "runtime/layouts/layouts.h"
 #include "runtime/layouts/merging.h"
+#include "runtime/layouts/taborder.h"
 
 #include <algorithm>
 #include <cmath>
@@ -137,8 +138,10 @@ void restack(std::vector<LayoutPart> &parts) {
     }
 }
 
+constexpr uint16_t ByPlace = 65535, Apart = 65534; // a person who leaves a field out stores 0: that holds
+
 // Numbered places first, then the others as people read.
-std::vector<TabPlace> orderOfTabs(const Layout &layout) {
+std::vector<TabPlace> orderOfTabs(const Layout &layout, bool isWhole) {
     std::map<int, TabPlace> numbered;
     std::map<std::tuple<int, int, int, int>, TabPlace> others;
     for (size_t i = 0; i < layout.objects.size(); ++i) {
@@ -148,11 +151,11 @@ std::vector<TabPlace> orderOfTabs(const Layout &layout) {
             continue;
         const std::vector<uint16_t> &numbers = layout.objects[i].data.tabOrder;
         for (int r = 1; r <= shownRepetitions(object); ++r) {
-            const int number = size_t(r) <= numbers.size() ? int16_t(numbers[size_t(r) - 1]) : -1;
+            const uint16_t number = size_t(r) <= numbers.size() ? numbers[size_t(r) - 1] : ByPlace;
             const Rect16 box = repetitionRect(layout, int(i), r, true); // lines around them do not count
-            if (number > 0)
+            if (int16_t(number) > 0)
                 numbered[number] = {int(i), r};
-            else if (number == -1)
+            else if (number == ByPlace || (isWhole && number == Apart))
                 others[{box.top, box.left, int(i), r}] = {int(i), r};
         }
     }
@@ -207,7 +210,7 @@ void arrange(Layout &layout) {
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         if (!(layout.objects[i].flags & Removed)) place(layout, int(i));
     }
-    derived.tabOrder = orderOfTabs(layout);
+    derived.tabOrder = orderOfTabs(layout, false);
     derived.button = buttonsAround(layout.objects);
 }
 
@@ -225,6 +228,32 @@ Point16 wayIntoRow(const Layout &layout, int portal, const LayoutObject &object)
     const Point16 way{int16_t(std::max(0, rows.first.left - rect.left)),
                       int16_t(std::max(0, rows.first.top - rect.top))};
     return rows.first.contains(offsetRect(rect, way.h, way.v).topLeft()) ? way : Point16{};
+}
+
+void passRelated(const Layout &before, Layout &layout) {
+    const auto isApart = [](const LaidObject &object) {
+        return !object.relationship.empty() && object.portal < 0;
+    };
+    const auto isNumbered = [](uint16_t number) { return int16_t(number) > 0; };
+    for (LaidObject &object : layout.objects) {
+        if (object.kind != LayoutObject::Field) continue;
+        std::vector<uint16_t> &numbers = object.data.tabOrder;
+        const auto wasApart = [&](const LaidObject &former) {
+            return former.id == object.id && isApart(former);
+        };
+        if (!isApart(object)) {
+            std::ranges::replace(numbers, Apart, ByPlace);
+        } else if (std::ranges::none_of(numbers, isNumbered) &&
+                   (std::ranges::count(numbers, Apart) > 0 ||
+                    std::ranges::none_of(before.objects, wasApart))) {
+            numbers.resize(std::max(numbers.size(), size_t(shownRepetitions(object))), ByPlace);
+            std::ranges::replace(numbers, ByPlace, Apart);
+        }
+    }
+}
+
+std::vector<TabPlace> wholeTabOrder(const Layout &layout) {
+    return orderOfTabs(layout, true);
 }
 
 std::vector<int> objectsShowing(const Layout &layout, const CatalogKey &field) {

@@ -1,5 +1,6 @@
 // What people expect of windows and commands while they work in a solution.
 #include "platform/toolbox/clipboard.h"
+#include "runtime/commands/recordtext.h"
 #include "runtime/records/finding.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
@@ -549,10 +550,10 @@ relationship Cliente
   match Codice = Codice
 layout Scheda
   body 200
-    field Codice 10 10 100 18
-    field Cliente::Nome 10 40 100 18
-    field Cliente::Anno 10 70 100 18
-    field Nota 10 100 100 18
+    field Codice 10 10 100 18 tab 1
+    field Cliente::Nome 10 40 100 18 tab 2
+    field Cliente::Anno 10 70 100 18 tab 3
+    field Nota 10 100 100 18 tab 4
 record
 file Clienti.TB3
 field Codice text
@@ -572,6 +573,55 @@ table Codice | Nome
     program.type("a\t");
     EXPECT_EQ(program.inField(), "Cliente::Nome");
     EXPECT_EQ(program.value("Cliente::Anno"), "2024");
+}
+
+// What is typed there changes the other file's record; in find mode it changes nothing.
+TEST(Using, TabComesToRelatedFieldsToFindAndWhereNothingElseCanBeEntered) {
+    const std::string start = R"(
+field Codice text
+field Nota text
+field Uguale text = Codice
+relationship Cliente
+  file Clienti.TB3
+  match Codice = Codice
+layout Scheda
+  body 200
+    field Cliente::Nome 110 10 90 18
+    field Cliente::Anno 210 10 90 18
+)",
+                      end = R"(
+record
+  Codice: a
+  Nota: n
+file Clienti.TB3
+field Codice text
+field Nome text
+field Anno text
+table Codice | Nome | Anno
+  a | Anna | 1990
+)";
+    const struct {
+        const char *own;
+        bool finds;
+        const char *from, *next, *copied;
+    } cases[] = {
+        {"field Codice 10 10 90 18\n    field Nota 310 10 90 18", false, "Codice", "Nota",
+         "a\tAnna\t1990\tn"},
+        {"field Codice 10 10 90 18\n    field Nota 310 10 90 18", true, "Codice", "Cliente::Nome", ""},
+        {"field Uguale 10 10 90 18", false, "Cliente::Nome", "Cliente::Anno", "a\tAnna\t1990"},
+        {"field Codice 10 10 90 18 read only", false, "Cliente::Anno", "Cliente::Nome", "a\tAnna\t1990"},
+    };
+    for (const auto &[own, finds, from, next, copied] : cases) {
+        SCOPED_TRACE(std::string(own) + (finds ? ", to find" : ""));
+        Program program((start + "    " + own + end).c_str());
+        if (finds)
+            program.choose(Do::FindMode.menu, Do::FindMode.item);
+        else
+            EXPECT_EQ(toQString(commands::recordsAsText(program.window(), false).valueOr({})), copied);
+        program.click(from);
+        program.key(Qt::Key_Tab);
+        EXPECT_EQ(program.inField(), next);
+    }
 }
 
 TEST(Using, TabGoesOnFromAFieldThatItPassesBy) {

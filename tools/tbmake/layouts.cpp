@@ -1,3 +1,4 @@
+#include "runtime/layouts/taborder.h"
 #include "tools/tbmake/looks.h"
 #include "tools/tbmake/steps.h"
 
@@ -41,6 +42,7 @@ public:
         for (const Line &part : line.below)
             addPart(part);
         arrange(m_layout);
+        passRelated({}, m_layout);
         demand(saveLayout(m_document, m_layout), line);
     }
 

@@ -336,6 +336,25 @@ layout L
                                                           {-1, {10, -2, 90, 8}}}));
 }
 
+// Else a choice in the field before leads into another record's name, and the next word typed changes it.
+TEST(Maker, TheTabKeyPassesRelatedFieldsOutsidePortalsUnlessTheyHaveATabPlace) {
+    const std::pair<std::string, std::vector<int>> cases[] = {
+        {"", {0, 2}}, {" tab 1", {1, 0, 2}}, {" tab 0", {0, 2}}};
+    for (const auto &[words, objects] : cases) {
+        Made file(("field Codice number\nfield Nome text\nfield Nota text\n"
+                   "relationship Altri\n  match Codice = Codice\nlayout L\n  body 100\n"
+                   "    field Codice 0 0 50 20\n    field Altri::Nome 60 0 50 20" +
+                   words + "\n    field Nota 120 0 50 20\n")
+                      .c_str());
+        ASSERT_EQ(file.mistake, "");
+        std::vector<int> order;
+        const auto layout = layouts::loadLayout(*file.document, layouts::layoutNames(*file.document)[0].key);
+        for (const layouts::TabPlace &place : layout->derived.tabOrder)
+            order.push_back(place.object);
+        EXPECT_EQ(order, objects) << words;
+    }
+}
+
 TEST(Maker, MenusHaveSeveralLines) {
     Made file("field Nome text\nlayout A\nlayout -\nlayout B\nlayout -\nlayout C\n"
               "script -\nscript D\nscript -\n");
