@@ -134,7 +134,9 @@ static Point16 wayIntoRows(const Layout &before, const Layout &layout, const Blo
 
 void enterRows(const Layout &before, Layout &layout, const Selection &selection) {
     const bool together = std::ranges::none_of(selectedBlocks(layout, selection), [&](const Block &block) {
-        return layout.objects[size_t(block.last)].kind == LayoutObject::Portal;
+        const auto isPortal = [](const LaidObject &object) { return object.kind == LayoutObject::Portal; };
+        return std::any_of(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
+                           isPortal); // it would move away from who is to enter it
     });
     for (bool moved = true; moved;) { // who goes along may come to stand on the line
         moved = false;

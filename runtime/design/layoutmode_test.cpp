@@ -433,6 +433,22 @@ TEST_F(LayoutMode, WhatIsPutOnAPortalsLineGoesIntoItsRow) {
     const int left = rect(0).left;
     designer.key(Qt::Key_Right);
     EXPECT_EQ(rect(0).left, left + 1) << "within a locked portal";
+
+    // The portal comes along in a group.
+    editor().change([&](Layout &layout, Selection &selection) {
+        setLocked(layout, {layout.objects[0].id, layout.objects[2].id}, false);
+        const Rect16 portal = layout.objects[2].rect;
+        layout.objects[0].rect =
+            offsetRect(before, portal.left + 40 - before.left, portal.top + 5 - before.top);
+        layout.objects[1].rect = {int16_t(portal.left + 9), 60, int16_t(portal.left + 50), 78};
+        selection = group(layout, {layout.objects[1].id, layout.objects[2].id});
+        selection.insert(layout.objects[0].id);
+    });
+    const Rect16 around = layout().objects.back().rect;
+    editor().change(
+        [](Layout &layout, Selection &selection) { align(layout, selection, Align::Start, Align::None); });
+    EXPECT_EQ(layout().objects.back().rect, around);
+    EXPECT_EQ(rect(0).left, around.left + 1);
 }
 
 // Lifted into the part above, a total would stand below each record.
