@@ -111,7 +111,8 @@ Failure closeCommand(CommandCall &call) {
     const int id = call.window->document().id();
     heedWork();
     if (Failure failure = leaveToClose()) return failure;
-    if (!documentById(id)) return {}; // it was damaged, and is closed
+    if (Frame::current()->closing) Frame::current()->closing();
+    if (!documentById(id)) return {}; // it was damaged or saved elsewhere, and is closed
     if (!(call.options & Step::HasFile)) return closeFile(call.window->document());
     Document *named = call.file.empty() ? nullptr : documentAt(call.file);
     return named ? closeFile(*named) : Failure(); // it is closed already

@@ -51,7 +51,7 @@ std::string freePlace(const Document &document) {
 }
 
 // False: the person has not chosen a place.
-bool saveLost(Document &document, const std::function<void(const std::string &)> &open) {
+bool saveLost(Document &document, const OpenSaved &open) {
     const int id = document.id();
     for (;;) {
         const std::string path = questions().saveFile(resources::GetString(Prompt), freePlace(document),
@@ -70,22 +70,33 @@ bool saveLost(Document &document, const std::function<void(const std::string &)>
     }
 }
 
-} // namespace
-
-void watchFiles(const std::function<void(const std::string &)> &open) {
-    using Clock = std::chrono::steady_clock;
-    static Clock::time_point last;
-    if (Clock::now() - last < std::chrono::seconds(1) || dialogs::isTyping()) return;
-    last = Clock::now();
+// The first one that was not told yet: others may have been closed meanwhile. False: there is none.
+bool tellLost(const OpenSaved &open) {
     const std::vector<Document *> all = openDocuments();
     for (Document *document : all) {
         if (document->readOnly() || isOnHost(*document) || document->state<Place>().found(*document))
             continue;
         // Whoever has closed it may put another one there.
-        if (closeUnseen(document->path(), true)) return;
+        if (closeUnseen(document->path(), true)) return true;
         while (questions().choose(Lost, {document->title()}) == Save && !saveLost(*document, open)) {
         }
-        return; // others may have been closed meanwhile: the next round sees to them
+        return true;
+    }
+    return false;
+}
+
+} // namespace
+
+void watchFiles(const OpenSaved &open) {
+    using Clock = std::chrono::steady_clock;
+    static Clock::time_point last;
+    if (Clock::now() - last < std::chrono::seconds(1) || dialogs::isTyping()) return;
+    last = Clock::now();
+    tellLost(open);
+}
+
+void tellLostFiles(const OpenSaved &open) {
+    while (tellLost(open)) {
     }
 }
 

@@ -7,7 +7,9 @@
 
 namespace shell {
 
-// For the idle round. `open` shows the file that was saved in place of the lost one.
-void watchFiles(const std::function<void(const std::string &path)> &open);
+// `open` shows the file that was saved in place of the lost one.
+using OpenSaved = std::function<void(const std::string &path)>;
+void watchFiles(const OpenSaved &open);    // for the idle round: waits until nobody types
+void tellLostFiles(const OpenSaved &open); // before files close: at once, and all of them
 
 } // namespace shell

@@ -253,7 +253,9 @@ Shell::Shell(bool kiosk) {
         if (ends) end();
         return ends;
     };
-    m_frame->idle = [this] {
+    const auto openSaved = [this](const std::string &path) { open({QString::fromStdString(path)}); };
+    m_frame->closing = [openSaved] { tellLostFiles(openSaved); };
+    m_frame->idle = [this, openSaved] {
         DBIdleFlush();
         plugins::idle();
         openWaiting();
@@ -262,7 +264,7 @@ Shell::Shell(bool kiosk) {
         answerHosts();
         objects::idle();
         m_indexing.idle();
-        watchFiles([this](const std::string &path) { open({QString::fromStdString(path)}); });
+        watchFiles(openSaved);
         // With its last file the program ends.
         const auto isShown = [](const Document *document) { return windowOf(*document) != nullptr; };
         if (m_hasOpened && std::ranges::none_of(openDocuments(), isShown)) m_frame->close();
@@ -316,6 +318,7 @@ bool Shell::quit(bool must) {
     else if (!scripts::mayQuit())
         return false;
     ActiveEdit::end();
+    if (!must) m_frame->closing();
     savePlace();
     while (!openDocuments().empty()) {
         Document &document = *openDocuments().back();

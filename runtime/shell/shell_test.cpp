@@ -218,6 +218,20 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     ASSERT_TRUE(QFile::exists(QString::fromStdString(program.path())));
     program.restart();
     EXPECT_EQ(program.value("Nome"), "Bruno Anna");
+
+    // Whoever has typed until then may close at once.
+    program.click("Nome");
+    program.type("Carla ");
+    program.shell().frame().idle();
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
+    Answers leaving;
+    leaving.files = {program.path()};
+    program.shell().frame().idle();
+    EXPECT_TRUE(leaving.asked.empty());
+    EXPECT_TRUE(program.shell().quit());
+    EXPECT_EQ(leaving.asked, std::vector<int>{6929});
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Carla Bruno Anna");
 }
 
 } // namespace

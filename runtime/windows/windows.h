@@ -100,8 +100,9 @@ public:
     // The right button in the field that is being edited.
     std::function<void(DocumentWindow &, Point16)> contextMenu;
     std::function<std::shared_ptr<ContentHandler>(DocumentWindow &)>
-        layoutMode;             // null: there is no such mode
-    std::function<void()> idle; // about twice a second while nothing else goes on
+        layoutMode;                // null: there is no such mode
+    std::function<void()> idle;    // about twice a second while nothing else goes on
+    std::function<void()> closing; // before a person's files close: time to tell what would be lost
     void idleNow();
     void holdWindows(bool hold); // in front only the one there can be used
     void minimizedOrBack();      // one of them: the next one is in front, if there is any
