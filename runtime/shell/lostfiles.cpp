@@ -78,8 +78,10 @@ bool tellLost(const OpenSaved &open) {
             continue;
         // Whoever has closed it may put another one there.
         if (closeUnseen(document->path(), true)) return true;
-        while (questions().choose(Lost, {document->title()}) == Save && !saveLost(*document, open)) {
-        }
+        const int id = document->id();
+        do { // whoever has not chosen a place is asked again; a logout answers for nobody
+            if (questions().choose(Lost, {document->title()}) != Save) break;
+        } while (!saveLost(*document, open) && !dialogs::nobodyThere && documentById(id));
         return true;
     }
     return false;

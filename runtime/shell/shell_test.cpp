@@ -232,6 +232,12 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     EXPECT_EQ(leaving.asked, std::vector<int>{6929});
     program.restart();
     EXPECT_EQ(program.value("Nome"), "Carla Bruno Anna");
+
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
+    Answers nobody; // the alert is up as the computer is shut down
+    dialogs::nobodyThere = true;
+    program.shell().frame().closing();
+    EXPECT_EQ(nobody.asked, std::vector<int>{6929});
 }
 
 } // namespace
