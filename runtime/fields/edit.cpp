@@ -317,12 +317,15 @@ StyledText Edit::meant() const {
     const size_t end = typed.text.find('\r');
     if (isByScript || end == Text::npos || typed.text.find_first_not_of('\r', end) != Text::npos)
         return typed;
+    const bool isListed = std::ranges::count(choices, typed.text.substr(0, end), &Choice::value);
+    return hasLines() && !isListed ? typed : text->QTECopyData(0, int(end));
+}
+
+bool Edit::hasLines() const {
     const Rect16 box =
         RotateRectQuarter(host->placeOf(place), (object().rotation % 3600 + 3600) % 3600); // as if unturned
     const auto [top, bottom] = text->QTEGetLineBand(0);
-    const bool isSeen = box.height() >= 2 * (bottom - top);
-    const bool isListed = std::ranges::count(choices, typed.text.substr(0, end), &Choice::value);
-    return isSeen && !isListed ? typed : text->QTECopyData(0, int(end));
+    return box.height() >= 2 * (bottom - top);
 }
 
 FieldValue Edit::value() {

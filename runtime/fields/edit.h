@@ -73,6 +73,7 @@ struct Edit : LiveField {
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
     bool isText() const { return definition.dataType == TextType; }
     bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
+    bool hasLines() const;                      // there is room for more than one
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;

@@ -394,14 +394,14 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
-// A click closes the list. What is typed afterwards over all that was there still looks for a row, and in a
-// number letters can mean nothing else.
+// A click closes the list. What is typed afterwards over all that was there still looks for a row, unless it
+// may be a text of several lines, and in a number letters can mean nothing else.
 static bool searchesList(uint8_t character) {
     const Edit &e = edit();
     if (!e.hasList() || isListOpen()) return false;
     const auto [from, to] = e.text->QTEGetSelRange();
     const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
-    if (e.isText()) return e.isListLeft && isAnew && character > ' ' && character != 0x7F;
+    if (e.isText()) return e.isListLeft && isAnew && !e.hasLines() && character > ' ' && character != 0x7F;
     return toQString(Text(1, char(character)))[0].isLetter() && (e.modified || isAnew);
 }
 

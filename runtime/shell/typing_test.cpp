@@ -625,12 +625,14 @@ field Codice number
 field Nome text
 field Cliente number
 field Scritto text
+field Righe text
 field Nota text
 value list Clienti from Codice with Nome
 layout Scheda
   body 300
     field Cliente 10 10 200 18 popup Clienti
     field Scritto 10 40 200 18 popup Clienti
+    field Righe 10 70 200 80 popup Clienti
     field Nota 10 250 200 18
 table Codice | Nome
   40 | Serra Dario
@@ -691,6 +693,11 @@ table Codice | Nome
         ActiveEdit::selectAll();
         program.type("gall\n");
         EXPECT_EQ(program.value("Scritto"), "7") << "Return takes the row in texts, too";
+        program.click("Righe");
+        program.click("Righe");
+        ActiveEdit::selectAll();
+        program.type("gall\nblu\t");
+        EXPECT_EQ(program.value("Righe"), "gall\nblu") << "where there is room for lines, Return begins one";
     }
 }
 
