@@ -6,6 +6,7 @@
 #include "runtime/documents/scripts.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/leading.h"
+#include "runtime/upkeep/uses.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -387,6 +388,56 @@ TEST(Design, AButtonWithAnotherTitleDoesTheSame) {
         EXPECT_EQ(now.stepOptions, before[i].stepOptions);
         EXPECT_EQ(now.dataKey, before[i].dataKey);
         EXPECT_EQ(now.data.text.text, now.kind == LayoutObject::TextObject ? "Via" : "");
+    }
+}
+
+TEST(Design, WhatStandsInAPortalsRowStaysWithThatRowThroughAnotherRelationship) {
+    Designer designer("field Nome text\nrelationship Stessi\n  match Nome = Nome\n"
+                      "relationship Copia\n  match Nome = Nome\n"
+                      "relationship Fuori\n  file Altri.TB3\n  match Nome = Nome\n"
+                      "layout Scheda\n  body 400\n    portal Stessi 10 100 300 100 rows 4\n"
+                      "      field Stessi::Nome 4 2 60 17\n      field Nome 70 2 40 17\n"
+                      "      text \"<<Stessi::Nome>>\" 120 2 60 17\n"
+                      "      button \"Vai\" 190 2 40 17\n        go to related Stessi\n"
+                      "      button \"Segna\" 240 2 40 17\n        set = Stessi::Nome & \"!\"\n"
+                      "    field Stessi::Nome 10 10 90 18\n"
+                      "file Altri.TB3\nfield Nome text\n");
+    Document &document = designer.document();
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    Editor &editor = editorOf(document);
+    const auto uses = [&](const char *name) { // in the layout
+        const Bytes wanted = itemByName(document, ItemStore::Relationships, name);
+        int count = 0;
+        const Failure failure =
+            upkeep::eachUse(document, [&](const upkeep::Use &use, upkeep::Named kind, Bytes &key) {
+                if (use.by != upkeep::Use::Layout) return;
+                count += kind == upkeep::Named::Field ? SplitCatalogKey(key).relationship == wanted
+                                                      : kind == upkeep::Named::Relationship && key == wanted;
+            });
+        EXPECT_FALSE(failure);
+        return count;
+    };
+    const int all = uses("Stessi");
+    ASSERT_GE(all, 6);
+    const struct {
+        const char *next;
+        int left;
+    } cases[] = {{"Copia", 1}, {"Fuori", all - 1}}; // the field outside; all but the portal itself
+    for (const auto &[next, left] : cases) {
+        SCOPED_TRACE(next);
+        const auto portal =
+            std::ranges::find(editor.layout().objects, int(LayoutObject::Portal), &LaidObject::kind);
+        {
+            const User user({[next = next] {
+                static_cast<QComboBox *>(item(4))->setCurrentText(next);
+                click(1);
+            }});
+            openObject(editor, designer.window(), portal->id, false);
+        }
+        EXPECT_EQ(uses("Stessi"), left);
+        EXPECT_EQ(uses(next), all - left);
+        ASSERT_TRUE(editor.undo());
+        EXPECT_EQ(uses("Stessi"), all);
     }
 }
 

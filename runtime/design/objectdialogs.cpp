@@ -5,6 +5,8 @@
 #include "runtime/design/partdialogs.h"
 #include "runtime/design/transfer.h"
 #include "runtime/design/valueformats.h"
+#include "runtime/formulas/formulas.h"
+#include "runtime/upkeep/named.h"
 
 namespace design {
 namespace {
@@ -151,6 +153,33 @@ void makeButton(Editor &editor, Document &document) {
     });
 }
 
+// Only through the portal's own relationship does an object in its row reach that row's record; through any
+// other one it reaches the first record, in every row.
+static void reachThrough(LaidObject &object, const Bytes &former, const Bytes &next) {
+    const auto follow = [&](CatalogKey &field) {
+        if (field.relationship == former) field.relationship = next;
+    };
+    if (object.kind == LayoutObject::Field && object.relationship == former) object.relationship = next;
+    if (object.kind == LayoutObject::TextObject)
+        object.data.text = withMergedFields(object.data.text, follow);
+    if (object.kind != LayoutObject::GroupEnd || !object.stepCode) return;
+    upkeep::eachStepKey(object, [&](upkeep::Named kind, Bytes &key) {
+        StepFormula step;
+        if (kind == upkeep::Named::Relationship && key == former) {
+            key = next;
+        } else if (kind == upkeep::Named::Field) {
+            CatalogKey field = SplitCatalogKey(key);
+            follow(field);
+            key = MakeCatalogKey(field);
+        } else if (kind == upkeep::Named::Formula && fromParameters(key, step)) {
+            StoredFormula formula{step.text, step.code};
+            formulas::eachField(formula, follow);
+            key = toParameters({step.type, formula.text, formula.code});
+        }
+        return true;
+    });
+}
+
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
@@ -171,11 +200,19 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             followField(shown, chosen->definition);
         });
     } else if (object.kind == LayoutObject::Portal) {
-        if (askPortal(document, object))
-            editor.change([&](Layout &layout, Selection &) {
-                layout.objects[size_t(index)] = object;
-                growLastPart(layout, object.rect.bottom - layout.height());
-            });
+        const Bytes former = object.relationship;
+        if (!askPortal(document, object)) return;
+        const Answer<Relationship> before = relationship(document, former),
+                                   now = relationship(document, object.relationship);
+        // Keys of fields tell nothing in another file.
+        const bool follows = former != object.relationship && before && now && before->file == now->file;
+        editor.change([&](Layout &layout, Selection &) {
+            if (follows)
+                for (const int inRow : layout.derived.ofPortal[size_t(index)])
+                    reachThrough(layout.objects[size_t(inRow)], former, object.relationship);
+            layout.objects[size_t(index)] = object;
+            growLastPart(layout, object.rect.bottom - layout.height());
+        });
     } else if (object.kind == LayoutObject::GroupEnd && object.stepCode) {
         const int text = titleOf(editor.layout(), index);
         const Text title =
