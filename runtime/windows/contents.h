@@ -23,6 +23,8 @@ public:
     virtual Extent extent() = 0;
     virtual void draw(Canvas &canvas) = 0; // all that is seen; opens no file and asks nothing
     virtual void press(const MousePress &press) = 0;
+    // Whose values a press there would reach: of the record, and of the portal's row. Asks nothing.
+    virtual std::vector<Bytes> recordsAt(Point16) { return {}; }
     virtual bool key(const KeyPress &key) = 0; // false: not for it; the window may scroll
     virtual bool wheel(int) { return false; }  // up is positive; so too
 

@@ -134,8 +134,10 @@ struct Frame::State : Observer {
     }
 
     // A press into another window than the one with the edit. True: it goes nowhere, because the edit refuses
-    // to be left, or because the button is up again after a question.
-    bool keepsPress(QWidget *pressed) {
+    // to be left, because its release went to a question, or because what was stored has brought another
+    // record there than the one that was seen.
+    bool keepsPress(const QMouseEvent &press) {
+        const QPointer<QWidget> pressed = frame.childAt(press.position().toPoint());
         if (!pressed || !ActiveEdit::isActive() || isOccupied() || dialogs::isDialogUp() || isScriptRunning())
             return false;
         const auto isIn = [&](const auto &each) {
@@ -146,9 +148,14 @@ struct Frame::State : Observer {
             !wanted->second->subWindow()->isEnabled())
             return false;
         const int id = wanted->first;
+        const QPoint at = press.globalPosition().toPoint();
+        const std::vector<Bytes> seen = wanted->second->recordsAt(pressed, at);
+        wasAsked = false; // the button tells nothing: it is up in a click that an open menu passes on
         if (!ActiveEdit::leave()) return true;
-        if (QGuiApplication::mouseButtons()) return false;
-        if (const auto found = views.find(id); found != views.end()) found->second->toFront();
+        const auto found = views.find(id);
+        if (found == views.end()) return true;
+        if (!wasAsked && found->second->recordsAt(pressed, at) == seen) return false;
+        found->second->toFront();
         return true;
     }
 
@@ -196,7 +203,8 @@ struct Frame::State : Observer {
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
     bool keptPress = false;
-    std::optional<Met> met; // by the last press
+    bool wasAsked = false;  // a dialog has come up since the last press
+    std::optional<Met> met; // by the last press; nothing when it was kept
     int shown = 0;          // the file that was in front last
     QTimer timer;
 };
@@ -284,9 +292,13 @@ void Frame::idleNow() {
 // Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character:
 // Tab alone leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
+    if (event->type() == QEvent::WindowBlocked && object == windowHandle()) d->wasAsked = true;
     // The frame's own window sees a press before it moves the focus, and with it the front.
-    if (event->type() == QEvent::MouseButtonPress && object == windowHandle())
-        return d->keptPress = d->keepsPress(childAt(static_cast<QMouseEvent *>(event)->position().toPoint()));
+    if (event->type() == QEvent::MouseButtonPress && object == windowHandle()) {
+        d->keptPress = d->keepsPress(static_cast<QMouseEvent &>(*event));
+        if (d->keptPress) d->met.reset();
+        return d->keptPress;
+    }
     if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle())
         return d->keptPress; // it follows the press
     if (object->isWidgetType() &&

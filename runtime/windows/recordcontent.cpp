@@ -64,10 +64,19 @@ bool RecordContent::comeTo(const Located &found) {
            (!isOther || (leave() && m_window.goToRecord(found.number)));
 }
 
+std::optional<Bytes> RecordContent::rowOf(const Located &found) const {
+    if (found.hit.portal < 0 || found.hit.kind == Hit::ScrollBar) return {};
+    return recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
+}
+
+std::vector<Bytes> RecordContent::recordsAt(Point16 point) {
+    const Quiet quiet;
+    const Located found = locate(point);
+    return {recordOf(found).record(), rowOf(found).value_or(Bytes())};
+}
+
 bool RecordContent::noteClickedRow(const Located &found) {
-    std::optional<Bytes> row;
-    if (found.hit.portal >= 0 && found.hit.kind != Hit::ScrollBar)
-        row = recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
+    const std::optional<Bytes> row = rowOf(found);
     const std::optional<Bytes> before = std::exchange(m_clickedRow, row);
     if (before != Bytes() || row == before) return row == before;
     // The empty row is still the same one when a click has begun its record.

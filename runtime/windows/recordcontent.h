@@ -14,6 +14,7 @@ public:
     ~RecordContent() override { endDrag(); }
 
     void press(const MousePress &press) override;
+    std::vector<Bytes> recordsAt(Point16 point) override;
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }
@@ -38,6 +39,7 @@ protected:
 
 private:
     RecordCursor recordOf(const Located &found) const;
+    std::optional<Bytes> rowOf(const Located &found) const; // the record in the portal's row; none beside it
     bool comeTo(const Located &found);         // its record; false: what was hit is not to be used
     bool noteClickedRow(const Located &found); // true: the same one as the last time, or none again
     void tellWhenEmpty();

@@ -365,6 +365,11 @@ void View::toFront() {
     m_window->select();
 }
 
+std::vector<Bytes> View::recordsAt(const QWidget *pressed, const QPoint &onScreen) {
+    if (pressed != widget()) return {};
+    return content()->recordsAt(m_window->fromScreen(onScreen));
+}
+
 void View::idle() {
     if (std::exchange(m_menuOutdated, false)) showLayouts();
     if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's
