@@ -614,7 +614,19 @@ void frmMain::TastoCancella() {
 }
 
 void frmMain::CancellaMultiplo() {
-    if (!list() || list()->count() == 0) return;
+    if (!list() || list()->count() == 0 || !Salva()) return;
+    const auto current = [this] { return list()->hasCurrent() ? list()->bookmark() : QVariant(); };
+    const QVariant former = current();
+    // A record keeps its place in the list though its last change has taken it out of the filter.
+    const bool read = Esegui("frmMain!CancellaMultiplo", [&] {
+        const forms::Hourglass waiting;
+        list()->requery();
+    });
+    if (!read) return;
+    if (current() != former) list_->grd()->setFocus(); // what is typed next would go into another record
+    AggiornaStatoElenco();
+    AbilitazionePannello();
+    if (list()->count() == 0) return;
     if (iMessaggio("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?", 2) !=
         1)
         return;

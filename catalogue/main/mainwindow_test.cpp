@@ -416,6 +416,40 @@ TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {
     EXPECT_EQ(QApplication::focusWidget(), window->grid());
 }
 
+TEST_F(Program, DeletingTheWholeListSparesWhatIsNoLongerInTheFilter) {
+    session().clauses[0].filter = " WHERE MAIN.Cod Like 'L*'";
+    window->DBRefresh();
+    const auto takeOut = [&] {
+        find<QWidget>("txtCod")->setFocus();
+        find<QLineEdit>("txtCod")->selectAll();
+        type("X");
+    };
+    const auto current = [&] { return window->list()->field("Cod").toString(); };
+    const auto question = [&] { return std::exchange(user.messages, {}).size(); };
+    window->list()->moveTo(3);
+    const QString next = window->list()->fieldAt(4, "Cod").toString();
+    takeOut();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        user.answers = {forms::Answer::No};
+        menu("mnuCancellaMultiplo");
+        EXPECT_EQ(question(), 1);
+        EXPECT_EQ(count(), 6);
+        EXPECT_EQ(current(), next) << "a command for one record must not reach the first one";
+        EXPECT_TRUE(window->grid()->hasFocus()) << "what is typed next would go into another record";
+    }
+    menu("mnuCancellaMultiplo");
+    EXPECT_EQ(question(), 1);
+    EXPECT_EQ(sql("SELECT group_concat(Cod) FROM MAIN WHERE TipoRac = 0"), "X");
+
+    sql("UPDATE MAIN SET Cod = 'L001' WHERE Cod = 'X'");
+    window->SelezionaRaccolta(0);
+    ASSERT_EQ(count(), 1);
+    takeOut();
+    menu("mnuCancellaMultiplo");
+    EXPECT_EQ(question(), 0) << "nothing is left to ask about";
+    EXPECT_EQ(sql("SELECT group_concat(Cod) FROM MAIN WHERE TipoRac = 0"), "X");
+}
+
 TEST_F(Program, EnterWalksTheFieldsOverThePages) {
     auto *panel = find<QTabWidget>("panRecord");
     window->recordForm().field(0)->widget()->setFocus();

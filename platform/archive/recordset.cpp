@@ -636,9 +636,9 @@ void Cursor::remove() {
 
 void Cursor::requery() {
     leave();
+    const bool stays = row() >= 0;
     rows().load(false);
-    sought_.reset();
-    row_ = 0;
+    if (!stays) row_ = 0;
     emit rowsReset();
     emit moved();
 }
