@@ -51,8 +51,8 @@ private:
 
     std::array<Row, rows> rows_;
     int collection_ = -1;
-    std::weak_ptr<archive::Database> archive_; // its voices are offered
 };
+QPointer<frmFiltro> dialog;
 
 frmFiltro::frmFiltro(QWidget *owner) : Dialog("frmFiltro", "Filtro", owner) {
     auto *intro = new QLabel("Visualizzare solo i record della raccolta corrente che rispettano le seguenti "
@@ -116,13 +116,12 @@ void frmFiltro::createRow(int i, QGridLayout *grid) {
 
 void frmFiltro::Carica() {
     const int current = session().iRacCorrente;
-    if (collection_ == current && archive_.lock() == session().dbArchivio) {
+    if (collection_ == current) {
         for (const Row &row : rows_)
             row.value->ricaricaVoci();
         return;
     }
     collection_ = current;
-    archive_ = session().dbArchivio;
     const auto fields = CampiRicerca(current);
     for (int i = 0; i < rows; ++i) {
         {
@@ -200,7 +199,6 @@ void frmFiltro::applica() {
 } // namespace
 
 void MostraFiltro() {
-    static QPointer<frmFiltro> dialog;
     {
         const forms::Hourglass waiting;
         if (!mainWindow()->Salva()) return;
@@ -217,6 +215,12 @@ void EliminaFiltro() {
     session().clauses[size_t(session().iRacCorrente)].filter.clear();
     mainWindow()->DBRefresh();
     mainWindow()->AbilitazionePannello();
+}
+
+void DimenticaFiltri() {
+    delete dialog;
+    for (auto &clause : session().clauses)
+        clause.filter.clear();
 }
 
 } // namespace catalogue

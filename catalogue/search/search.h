@@ -12,6 +12,9 @@ void AggiornaTrova();
 // The filter dialog, frmFiltro: up to five conditions, which become the collection's filter clause.
 void MostraFiltro();
 void EliminaFiltro();
+// Another archive is open: conditions name voices of the former one. All filters go, and what the dialog
+// kept.
+void DimenticaFiltri();
 
 // The sort dialog, frmOrdina: up to three columns of the list, which become its order clause.
 void MostraOrdina();

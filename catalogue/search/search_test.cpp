@@ -1,5 +1,6 @@
 #include "catalogue/main/program_test.h"
 
+#include "catalogue/core/ini.h"
 #include "catalogue/core/tables.h"
 
 using namespace catalogue;
@@ -121,6 +122,38 @@ TEST_F(Search, ConditionsJoinFromTopToBottomAndStayInTheDialog) {
     });
     menu("mnuFiltro");
     EXPECT_EQ(filter(), " WHERE (MAIN.Titolo Like '*rosa*')");
+}
+
+TEST_F(Search, ABackupKeepsTheFilterAndAnotherArchiveInItsPlaceDoesNot) {
+    const auto title = [&](const char *typed) {
+        QString before;
+        inDialog([&](QWidget *dialog) {
+            before = control<QLineEdit>(dialog, "txtValore(0)")->text();
+            choose(dialog, "cbpCampo(0)", "Titolo");
+            enter(dialog, "(0)", typed);
+            press(dialog, "cmdFiltro");
+        });
+        menu("mnuFiltro");
+        return before;
+    };
+    title("rosa");
+    bScriviStr(scfIni("ManArc"), "db_DirCopie", folder.filePath("copie"));
+    for (int copy = 0; copy < 2; ++copy) {
+        inDialog([](QWidget *dialog) { press(dialog, "cmdCopieSicurezzaHD"); });
+        menu("mnuCopie");
+        EXPECT_EQ(listed(), "134");
+        EXPECT_EQ(title("rosa"), "rosa");
+    }
+    EXPECT_EQ(user.messages, QStringList(2, "Copia di sicurezza eseguita!"));
+
+    window->ConArchivioChiuso(
+        [&] {
+            QFile::rename(path, folder.filePath("altro.mdb"));
+            QFile::copy(folder.filePath("copie/prova.mdb"), path);
+        },
+        false);
+    EXPECT_EQ(listed(), "1234");
+    EXPECT_EQ(title("rosa"), "") << "conditions name voices of their archive";
 }
 
 TEST_F(Search, AFilterByADeletedVoiceAsksForTheEmptyOneThatItShows) {
