@@ -270,6 +270,57 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
     EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
 }
 
+// Every installation calls its archive the same: what lies where the copy goes may be somebody else's only
+// one.
+TEST_F(ArchivesTest, AnAutomaticCopyAsksBeforeItReplacesOtherWork) {
+    QDir().mkdir(path("copie"));
+    QDir().mkdir(path("chiavetta"));
+    const QString home = path("archivi/casa.mdb"), stick = path("chiavetta/casa.mdb"),
+                  copy = path("copie/casa.mdb");
+    const QString done = "Copia di sicurezza eseguita!", refused = "Copia di sicurezza non eseguita!";
+    const auto backUp = [&](const QString &archive, QList<forms::Answer> answers = {}) {
+        user.messages.clear();
+        user.answers = answers;
+        EseguiCopiaSicur(archive, copy);
+        const bool asked = user.messages.value(0).contains("non risulta una copia di sicurezza");
+        return (asked ? "? " : "") + user.messages.value(asked);
+    };
+    const auto work = [&](const QString &archive, const QString &title) {
+        EXPECT_EQ(sql(archive, "UPDATE MAIN SET Titolo = '" + title + "' WHERE ID = 1"), "");
+    };
+    const auto copied = [&] { return sql(copy, "SELECT Titolo FROM MAIN WHERE ID = 1"); };
+
+    EXPECT_EQ(backUp(home), done);
+    work(home, "ieri");
+    EXPECT_EQ(backUp(home), done);
+    ASSERT_TRUE(QFile::copy(home, stick));
+    work(stick, "una settimana di lavoro");
+    EXPECT_EQ(backUp(stick), done) << "it goes on from what was copied";
+    EXPECT_EQ(backUp(home, {forms::Answer::No}), "? " + refused);
+    EXPECT_EQ(copied(), "una settimana di lavoro");
+    EXPECT_EQ(backUp(stick), done) << "the question has changed nothing";
+
+    EXPECT_EQ(backUp(home), "? " + done);
+    EXPECT_EQ(copied(), "ieri");
+    ASSERT_EQ(ComprimiERipara(home), "");
+    EXPECT_EQ(backUp(home), done);
+
+    user.files = {copy};
+    EXPECT_EQ(RecuperaCopia(path("archivi/")), "casa.mdb");
+    work(home, "dopo il recupero");
+    EXPECT_EQ(backUp(home), done) << "the copy that was restored may be replaced";
+
+    sql(home, "DELETE FROM CFG WHERE dsc = 'COPIE'"); // as before the program kept them
+    EXPECT_EQ(backUp(home), "? " + done);
+    EXPECT_EQ(backUp(home), done) << "asked once, not every time";
+
+    user.messages.clear();
+    user.files = {copy};
+    in("frmCopieSicurezza", [](QWidget *window) { press(window, "cmdManuale"); });
+    MostraCopieSicurezza(stick, nullptr);
+    EXPECT_EQ(user.messages, QStringList{done}) << "the file dialog has asked";
+}
+
 // Unlocks the disk when the program asks for it.
 class Unlocking : public forms::Answers {
 public:

@@ -48,6 +48,16 @@ QString askTarget(QWidget *owner) {
     return name;
 }
 
+bool mayReplace(const QString &target) {
+    const QString text =
+        "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm") +
+        " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
+        "persi. Vuoi sostituirlo?\n\nPer conservarlo, rispondere No e usare 'Esegui copia manuale' con un "
+        "altro nome.";
+    return forms::questions().message("Attenzione!", text, forms::Icon::Exclamation, true) ==
+           forms::Answer::Yes;
+}
+
 class frmCopieSicurezza : public forms::Dialog {
 public:
     frmCopieSicurezza(const QString &path, QWidget *owner)
@@ -65,7 +75,7 @@ public:
                 EseguiCopiaSicur(sFileName, CartellaCopie() + sNomeFile(sFileName));
             });
         auto *cmdManuale = button("cmdManuale", "Esegui copia &manuale",
-                                  [this] { EseguiCopiaSicur(sFileName, askTarget(this)); });
+                                  [this] { EseguiCopiaSicur(sFileName, askTarget(this), true); });
         auto *cmdEsci = named(new QPushButton("&Esci"), "cmdEsci");
         connect(cmdEsci, &QPushButton::clicked, this, &QDialog::reject);
 
@@ -129,7 +139,7 @@ private:
 
 } // namespace
 
-void EseguiCopiaSicur(const QString &source, QString target) {
+void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
     using archive::Error;
     if (source.trimmed().isEmpty() || target.trimmed().isEmpty()) return;
     if (const QString drive = target.left(2); drive == "A:" || drive == "B:") {
@@ -149,9 +159,15 @@ void EseguiCopiaSicur(const QString &source, QString target) {
         iMessaggio("Impossibile eseguire copie di sicurezza nella stessa directory del file originale!", 0);
         return;
     }
+    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target)) {
+        iMessaggio("Copia di sicurezza non eseguita!", 0);
+        return;
+    }
     for (int attempt = 1; attempt <= 2; ++attempt) {
         try {
-            if (CopiaArchivio(source, target)) iMessaggio("Copia di sicurezza eseguita!", 0);
+            if (!CopiaArchivio(source, target)) return;
+            AnnotaCopia(source, target);
+            iMessaggio("Copia di sicurezza eseguita!", 0);
             return;
         } catch (const Error &error) {
             if (error.kind == Error::Full) {
@@ -197,6 +213,7 @@ QString RecuperaCopia(const QString &folder) {
             2) != 1)
         return {};
     if (!CopiaArchivio(chosen, target)) return {};
+    AnnotaCopia(target, chosen);
     iMessaggio("Recupero copia di sicurezza eseguito!", 0);
     return sNomeFile(target);
 }

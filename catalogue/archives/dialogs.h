@@ -18,8 +18,9 @@ bool MostraRecupero(const archive::Error &error, const QString &path);
 void ChiediAlProssimoAvvio();
 
 // Copies an archive with the messages that go with it. A target "A:name" or "B:name" lies in the folder that
-// the settings give for that drive.
-void EseguiCopiaSicur(const QString &source, QString target);
+// the settings give for that drive. Unless the user has chosen the target, nothing but a copy of this archive
+// is replaced unasked.
+void EseguiCopiaSicur(const QString &source, QString target, bool chosen = false);
 // Lets the user choose a backup copy and puts it into the folder; its name there, or an empty text when
 // nothing was copied.
 QString RecuperaCopia(const QString &folder);

@@ -1,9 +1,11 @@
 #include "catalogue/archives/files.h"
 
+#include "catalogue/archives/archives.h"
 #include "catalogue/core/ini.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 
+#include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
@@ -39,6 +41,22 @@ archive::DatabasePtr openAnywhere(const QString &path) {
         if (error.kind != Error::ReadOnly) throw;
         return archive::Database::open(path, true); // a copy on a disc
     }
+}
+
+const QString copiesRow = "COPIE"; // the row of CFG with the digests of the copies
+
+QStringList copieNote(archive::Database &db) {
+    QString digests;
+    double ignored;
+    bConfRead(db, copiesRow, &digests, &ignored);
+    return digests.split(' ', Qt::SkipEmptyParts);
+}
+
+QString digestOf(const QString &path) {
+    QFile file(path);
+    QCryptographicHash digest(QCryptographicHash::Md5);
+    const bool read = file.open(QIODevice::ReadOnly) && digest.addData(&file);
+    return read ? QString::fromLatin1(digest.result().toHex()) : QString();
 }
 
 // A change that was cut off is undone under the file's old name: its journal would not be found by a new one.
@@ -170,6 +188,26 @@ bool CopiaArchivio(const QString &source, const QString &target) {
                              2) != 1)
         return false;
     return archive::copy(source, target);
+}
+
+bool bCopiaNota(const QString &path, const QString &copy) {
+    const forms::Hourglass waiting;
+    try {
+        return copieNote(*openAnywhere(path)).contains(digestOf(copy));
+    } catch (const Error &) {
+        return false;
+    }
+}
+
+void AnnotaCopia(const QString &path, const QString &copy) {
+    const forms::Hourglass waiting;
+    try {
+        const auto db = archive::Database::open(path);
+        // Writing in a damaged file can destroy more of it.
+        if (bIntegro(*db)) ConfWrite(*db, copiesRow, (copieNote(*db) << digestOf(copy)).join(' '), 0);
+    } catch (const Error &) {
+        return; // the copy is made; the next one asks before it takes its place
+    }
 }
 
 QString ComprimiERipara(const QString &path) {

@@ -22,6 +22,11 @@ void EliminaArchivio(const QString &path);
 // false: not copied.
 bool CopiaArchivio(const QString &source, const QString &target);
 
+// An archive keeps digests of the safety copies made of it, so that it knows them again: what lies there
+// under its name may be another one's, or a later state of it. One that cannot be written notes nothing.
+bool bCopiaNota(const QString &path, const QString &copy);
+void AnnotaCopia(const QString &path, const QString &copy);
+
 // Rewrites an archive without unused space, or repairs it. The answer is empty for an archive that was
 // sound, else that of RiparaArchivio().
 QString ComprimiERipara(const QString &path);
