@@ -52,8 +52,8 @@ bool mayReplace(const QString &target) {
     const QString text =
         "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm") +
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
-        "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio: non "
-        "verra' chiesto di nuovo. Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.";
+        "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio. "
+        "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.";
     return forms::questions().message("Attenzione!", text, forms::Icon::Exclamation, true) ==
            forms::Answer::Yes;
 }
