@@ -135,15 +135,19 @@ void DataCombo::showPopup() {
     if (currentIndex() < 0) view()->setCurrentIndex({});
 }
 
+void DataCombo::markChosen() {
+    if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
+}
+
 void DataCombo::selectRow(int row) {
     setCurrentIndex(row);
-    if (droppedDown()) view()->setCurrentIndex(rows_->index(row, modelColumn()));
+    markChosen();
 }
 
 void DataCombo::takeBack() {
     setValue(before_);
     setChanged(changedBefore_);
-    if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
+    markChosen();
 }
 
 // Function keys and commands are the window's, but for those that open and close lists.
@@ -155,11 +159,11 @@ static bool leavesList(const QKeyEvent &event) {
     return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !isModifier(event));
 }
 
-// With the voice that was typed or chosen. A list that was only opened changes nothing.
-void DataCombo::leaveList() {
+// However the list closes, the marked voice is taken. One that was only opened has the field's own marked, as
+// after Escape.
+void DataCombo::takeMarked() {
     const int row = view()->currentIndex().row();
     if (row >= 0) setCurrentIndex(row);
-    hidePopup();
 }
 
 // Asked before the key is looked for among the window's: with the list closed they are found.
@@ -167,7 +171,7 @@ bool DataCombo::leaveListBy(const QEvent &event) {
     if (event.type() != QEvent::ShortcutOverride || !droppedDown() ||
         !leavesList(static_cast<const QKeyEvent &>(event)))
         return false;
-    leaveList();
+    hidePopup();
     return true;
 }
 
@@ -237,13 +241,16 @@ void DataCombo::tellMoved(const QMouseEvent &press) {
     list->eventFilter(view()->viewport(), &move);
 }
 
+bool DataCombo::isBeside(const QMouseEvent &event) const {
+    const QWidget &list = *view()->parentWidget();
+    return !list.rect().contains(list.mapFromGlobal(event.globalPosition().toPoint()));
+}
+
 // A click beside the open list closes it, and goes to what was clicked: people type on there.
 bool DataCombo::clicksBeside(const QMouseEvent &event) {
     if (event.type() == QEvent::MouseButtonPress) {
         pressed_.reset();
-        const QWidget &list = *view()->parentWidget();
-        if (!list.rect().contains(list.mapFromGlobal(event.globalPosition().toPoint())))
-            pressed_ = event.globalPosition();
+        if (isBeside(event)) pressed_ = event.globalPosition();
         return pressed_.has_value();
     }
     if (!pressed_) return false; // it has opened the list, or chooses there
@@ -258,8 +265,13 @@ bool DataCombo::clicksBeside(const QMouseEvent &event) {
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent *>(event)->buttons() == Qt::NoButton)
         return true;
+    if (event->type() == QEvent::Hide && watched_ && object == view()->parentWidget()) takeMarked();
     const bool isButton =
         event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease;
+    // Held down, the mouse marks what it passes over; let go beside the list, it has chosen nothing.
+    if (event->type() == QEvent::MouseButtonRelease && watched_ && !pressed_ &&
+        isBeside(static_cast<QMouseEvent &>(*event)))
+        markChosen();
     if (isButton && watched_ && object == view()->parentWidget())
         return clicksBeside(static_cast<QMouseEvent &>(*event));
     if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport())
@@ -281,7 +293,7 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     key->accept(); // else the popup gets it too, and moves the focus once more
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
-    leaveList();
+    hidePopup();
     if (tab || !dataField().isEmpty()) // on to the next field
         QCoreApplication::postEvent(
             this, new QKeyEvent(QEvent::KeyPress, key->key(), key->modifiers(), key->text()));

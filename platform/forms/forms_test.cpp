@@ -510,8 +510,15 @@ TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
     EXPECT_EQ(combo.value(), 3);
     EXPECT_EQ(window.focusWidget(), &year);
     combo.showPopup();
+    QTest::keyClick(combo.view(), Qt::Key_Up);
     click(next);
     EXPECT_EQ(pressed, 1);
+    EXPECT_EQ(combo.value(), 7) << "chosen with an arrow key";
+    combo.showPopup();
+    combo.view()->setCurrentIndex(combo.model()->index(0, 0)); // as a mouse does that is held down
+    QTest::mouseRelease(combo.view()->parentWidget(), Qt::LeftButton, {}, {-20, -50});
+    combo.hidePopup();
+    EXPECT_EQ(combo.value(), 7) << "let go elsewhere";
     combo.showPopup();
     click(combo);
     EXPECT_FALSE(combo.droppedDown()) << "the field itself";
