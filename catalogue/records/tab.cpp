@@ -64,6 +64,7 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
         scelta_ = true;
         if (cell.column() == 1 && grd->commitEdit())
             Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
+        grd->setCurrentIndex(grd->model()->index(grd->currentRow(), 0)); // letters look for a voice
     });
     // The double click that began an edit was no choice where Escape, Enter or Tab ended it, changed or not.
     connect(grd->itemDelegate(), &QAbstractItemDelegate::closeEditor, this,

@@ -333,7 +333,8 @@ private:
 // ---- Grid ------------------------------------------------------------------------------------------
 
 // A list of records. Bound, it shows the recordset of a data control, fetching rows as they scroll into view,
-// and its current row is the recordset's. Unbound, it shows the rows added to it.
+// and its current row is the recordset's. Unbound, it shows the rows added to it. Letters search the column
+// that was clicked last, or whose heading was, also when the rows have been read again.
 class Grid : public QTableView {
     Q_OBJECT
 public:
@@ -369,6 +370,7 @@ protected:
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
                                                          const QEvent *event) const override;
     bool viewportEvent(QEvent *event) override;
+    void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
 
 signals:

@@ -5,8 +5,10 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
+#include <QHeaderView>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -167,6 +169,33 @@ TEST_F(Bound, TypingGoesToTheRowThatBeginsSoAndReadsNoOther) {
     grid.setCurrentIndex(grid.model()->index(grid.currentRow(), 2));
     QTest::keyClicks(&grid, "01-01-1980");
     EXPECT_EQ(title.text(), "Rosa") << "dates as they are shown, from the beginning again";
+}
+
+TEST_F(Bound, LettersSearchTheColumnChosenLast) {
+    rows->rows.insert(2, {"Zinnia", 1999, 0, 29222, 0, 0});
+    emit rows->rowsReset();
+    grid.resize(240, 200);
+    grid.show();
+    const auto type = [&](const QString &text) {
+        grid.keyboardSearch({}); // as after a while
+        QTest::keyClicks(&grid, text);
+        return rows->row();
+    };
+    const auto *heading = grid.horizontalHeader();
+    const QScrollBar *across = grid.horizontalScrollBar();
+    QTest::mouseClick(heading->viewport(), Qt::LeftButton, {}, {heading->sectionViewportPosition(2) + 20, 5});
+    EXPECT_GT(across->value(), 0);
+    EXPECT_EQ(type("02-01"), 2);
+    rows->moveTo(1);
+    rows->remove();
+    EXPECT_EQ(type("02-01"), 1) << "also when a row has been deleted";
+    EXPECT_GT(across->value(), 0);
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                      grid.visualRect(grid.model()->index(0, 1)).center());
+    EXPECT_EQ(type("n"), 1);
+    grid.horizontalScrollBar()->setValue(across->maximum());
+    QTest::keyClick(&grid, Qt::Key_Down);
+    EXPECT_EQ(across->value(), across->maximum()) << "another row scrolls nothing sideways";
 }
 
 TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {

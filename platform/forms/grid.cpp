@@ -97,7 +97,13 @@ struct Grid::Private {
     CellDelegate *delegate;
     QPointer<DataControl> source;
     bool following = false; // the grid is being set to the recordset's row
+    QString searched;       // the field of the column that the user chose last
 
+    int searchedColumn() const {
+        const auto isSearched = [this](const Model::Column &column) { return column.field == searched; };
+        const auto found = std::find_if(model->columns.begin(), model->columns.end(), isSearched);
+        return found == model->columns.end() ? 0 : int(found - model->columns.begin());
+    }
     void follow(Grid *grid);
     void moveTo(Grid *grid, int row);
     void takeRecordset(Grid *grid);
@@ -243,7 +249,7 @@ void Grid::Private::follow(Grid *grid) {
     if (row < 0) {
         grid->selectionModel()->clear();
     } else {
-        grid->setCurrentIndex(model->index(row, qMax(0, grid->currentIndex().column())));
+        grid->setCurrentIndex(model->index(row, searchedColumn()));
     }
 }
 
@@ -304,7 +310,11 @@ Grid::Grid(QWidget *parent) : QTableView(parent), d_(std::make_unique<Private>(t
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 5);
     horizontalHeader()->setHighlightSections(false);
     horizontalHeader()->setDefaultSectionSize(defaultColumnPixels);
-    connect(horizontalHeader(), &QHeaderView::sectionClicked, this, &Grid::headClick);
+    connect(horizontalHeader(), &QHeaderView::sectionClicked, this, [this](int column) {
+        d_->searched = dataField(column);
+        if (currentRow() >= 0) setCurrentIndex(d_->model->index(currentRow(), column));
+        emit headClick(column);
+    });
     connect(selectionModel(), &QItemSelectionModel::currentRowChanged, this,
             [this](const QModelIndex &current) { d_->moveTo(this, current.row()); });
     connect(d_->delegate, &QAbstractItemDelegate::closeEditor, this,
@@ -400,6 +410,14 @@ QItemSelectionModel::SelectionFlags Grid::selectionCommand(const QModelIndex &in
     return usual == QItemSelectionModel::NoUpdate
                ? usual
                : QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows;
+}
+
+// Another row alone scrolls nothing sideways.
+void Grid::currentChanged(const QModelIndex &current, const QModelIndex &previous) {
+    const int across = horizontalScrollBar()->value();
+    QTableView::currentChanged(current, previous);
+    if (d_->following || current.column() == previous.column()) horizontalScrollBar()->setValue(across);
+    if (!d_->following && current.isValid()) d_->searched = dataField(current.column());
 }
 
 // Tab ends the edit and stays: the next row would be current though nobody chose it.
