@@ -80,23 +80,29 @@ void Document::draw(int page, QPainter &painter) const {
     painter.restore();
 }
 
-// Draws the pages from one to another, both counted from 1; newPage() is called between two. False: stopped.
+// Draws the pages from one to another, both counted from 1, or from that one back to the first; newPage() is
+// called between two. False: stopped.
 template <typename NewPage>
-static bool drawPages(Document &document, int from, int to, QPainter &painter, const NewPage &newPage,
-                      const Progress &progress) {
-    for (int page = 0; page < to; ++page) {
-        if (page >= document.pages() - 1) document.layOutPage();
-        if (page >= document.pages()) break;
-        if (page + 1 >= from) {
-            if (page + 1 > from && !newPage())
-                throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
-            document.draw(page, painter);
-        }
-        const int percent =
-            document.records() ? int(100LL * document.recordsLaidOut() / document.records()) : 100;
-        if (progress && !progress(percent)) return false;
+static bool drawPages(Document &document, int from, int to, bool backwards, QPainter &painter,
+                      const NewPage &newPage, const Progress &progress) {
+    const int layout = document.complete() ? 0 : 50; // percent of the work
+    const auto goesOn = [&](int percent) { return !progress || progress(percent); };
+    while (!document.complete() && document.pages() < to) {
+        document.layOutPage();
+        if (!goesOn(int(1LL * layout * document.recordsLaidOut() / qMax(1, document.records()))))
+            return false;
+    }
+    const int last = qMin(to, document.pages()), count = last - from + 1;
+    for (int drawn = 0; drawn < count; ++drawn) {
+        if (drawn > 0 && !newPage()) throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
+        document.draw((backwards ? last - drawn : from + drawn) - 1, painter);
+        if (!goesOn(layout + (100 - layout) * (drawn + 1) / count)) return false;
     }
     return true;
+}
+
+static bool isBackwards(const QPrinter &printer) {
+    return printer.pageOrder() == QPrinter::LastPageFirst;
 }
 
 // Pages as high and wide as the device's paper: a user's other choice of paper shrinks or widens them.
@@ -109,8 +115,9 @@ static bool paint(Document &document, QPagedPaintDevice &device, const QPrinter 
     const double scale = qMin(paper.width() / page.width(), paper.height() / page.height());
     painter.scale(scale, scale);
     const int from = qMax(1, printer.fromPage()), to = printer.toPage() > 0 ? printer.toPage() : INT_MAX;
+    const bool backwards = isBackwards(printer) && printer.outputFormat() == QPrinter::PdfFormat;
     return drawPages(
-        document, from, to, painter, [&] { return device.newPage(); }, progress);
+        document, from, to, backwards, painter, [&] { return device.newPage(); }, progress);
 }
 
 // What the user has chosen in the dialog, as the queue knows it.
@@ -122,6 +129,7 @@ static printers::Options optionsOf(const QPrinter &printer) {
         options.emplace_back(chosen[i].toUtf8(), chosen[i + 1].toUtf8());
     options.emplace_back("copies", QByteArray::number(printer.copyCount()));
     options.emplace_back("Collate", printer.collateCopies() ? "True" : "False");
+    if (isBackwards(printer)) options.emplace_back("outputorder", "reverse"); // it knows what shares a sheet
     const bool across = printer.pageLayout().orientation() == QPageLayout::Landscape;
     const bool shortSide =
         printer.duplex() == QPrinter::DuplexShortSide || (printer.duplex() == QPrinter::DuplexAuto && across);
@@ -166,7 +174,7 @@ bool writePdf(Document &document, const QString &path, const Progress &progress)
         QPainter painter(&writer);
         painter.scale(writer.resolution() / 72.0, writer.resolution() / 72.0);
         if (!drawPages(
-                document, 1, INT_MAX, painter, [&] { return writer.newPage(); }, progress)) {
+                document, 1, INT_MAX, false, painter, [&] { return writer.newPage(); }, progress)) {
             painter.end();
             file.cancelWriting();
             return false;

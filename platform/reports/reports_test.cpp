@@ -238,6 +238,35 @@ TEST_F(Reports, AQueueGetsOnlyWholeReportsOnTheirPaper) {
     EXPECT_TRUE(reports::print(document, printer));
     EXPECT_EQ(queue.jobs(), 1);
     EXPECT_TRUE(queue.last().contains("/MediaBox [0 0 842.0"));
+    EXPECT_EQ(queue.last("outputorder"), "");
+}
+
+// A queue knows which pages share a sheet; a file is read as it is.
+TEST_F(Reports, TheLastPageComesFirstWhereTheUserWantsItSo) {
+    addRows(300);
+    reports::Document document(report(QString(listHead) + listColumns), archive);
+    const printers::TestQueue queue;
+    const auto pagesOf = [&](const QString &target) {
+        QPrinter printer(QPrinter::HighResolution);
+        printer.setPrinterName(queue.Name);
+        const QString pdf = folder.filePath("prova.pdf");
+        if (!target.isEmpty()) printer.setOutputFileName(pdf);
+        printer.setPageOrder(QPrinter::LastPageFirst);
+        printer.setFromTo(2, 4);
+        EXPECT_TRUE(reports::print(document, printer));
+        if (target.isEmpty()) {
+            QFile file(pdf);
+            EXPECT_TRUE(file.open(QIODevice::WriteOnly));
+            file.write(queue.last());
+        }
+        QProcess reader;
+        reader.start("pdftotext", {"-layout", pdf, "-"});
+        EXPECT_TRUE(reader.waitForFinished());
+        return all(QString::fromUtf8(reader.readAllStandardOutput()), "Pagina (\\d+)").join("");
+    };
+    EXPECT_EQ(pagesOf("file"), "432");
+    EXPECT_EQ(pagesOf(""), "234");
+    EXPECT_EQ(queue.last("outputorder"), "reverse");
 }
 
 TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
