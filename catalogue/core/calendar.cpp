@@ -31,6 +31,8 @@ frmCalendario::frmCalendario(QWidget *owner) : Dialog("frmCalendario", "Calendar
     cmdOK->setDefault(true);
     for (auto *button : {cmdIndietro, cmdAvanti})
         button->setFixedWidth(28);
+    for (auto *button : {cmdIndietro, cmdAvanti, cmdOggi})
+        button->setFocusPolicy(Qt::TabFocus); // after a click, Enter still says OK
     for (auto *button : {cmdOggi, cmdOK})
         button->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 
@@ -123,6 +125,7 @@ bool frmCalendario::eventFilter(QObject *object, QEvent *event) {
         return Dialog::eventFilter(object, event);
     date_ = QDate(date_.year(), date_.month(), cell->text().toInt());
     DisegnaMese();
+    setFocus(); // the next Enter turns no month
     if (twice) accept();
     return true;
 }

@@ -162,4 +162,11 @@ TEST(Calendar, WritesTheFieldOnlyWhenADateWasChosen) {
     });
     ApriCalendario(&field);
     EXPECT_EQ(field.rawData(), "31031998");
+    inDialog([](QDialog *calendar) { // Enter turns no further month
+        QTest::mouseClick(calendar->findChild<QWidget *>("cmdAvanti"), Qt::LeftButton);
+        QTest::mouseClick(calendar->findChild<QWidget *>("cmdGiorno(6)"), Qt::LeftButton);
+        QTest::keyClick(calendar->focusWidget(), Qt::Key_Return);
+    });
+    ApriCalendario(&field);
+    EXPECT_EQ(field.rawData(), "05041998");
 }
