@@ -321,6 +321,21 @@ TEST_F(ArchivesTest, AnAutomaticCopyAsksBeforeItReplacesOtherWork) {
     EXPECT_EQ(user.messages, QStringList{done}) << "the file dialog has asked";
 }
 
+TEST_F(ArchivesTest, TheCopyGoesToTheDriveThatWasChosen) {
+    for (const QString drive : {"A", "B"}) {
+        QDir().mkdir(path(drive));
+        set("db_Unita" + drive, path(drive));
+    }
+    in("frmCopieSicurezza", [](QWidget *window) {
+        EXPECT_TRUE(window->findChild<QRadioButton *>("optDrive(0)")->isChecked());
+        press(window, "optDrive(1)");
+        press(window, "cmdCopiaAutomatica");
+    });
+    MostraCopieSicurezza(path("archivi/casa.mdb"), nullptr);
+    EXPECT_FALSE(QFile::exists(path("A/casa.mdb")));
+    EXPECT_TRUE(QFile::exists(path("B/casa.mdb")));
+}
+
 // Unlocks the disk when the program asks for it.
 class Unlocking : public forms::Answers {
 public:

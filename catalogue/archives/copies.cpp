@@ -111,7 +111,7 @@ private:
         QStringList missing;
         for (int i = 1; i >= 0; --i) {
             const QString letter = i == 0 ? "A" : "B", folder = driveFolder(letter);
-            optDrive[i] = named(new QRadioButton(letter + ':'), i == 0 ? "optDrive(0)" : "optDrive(1)");
+            optDrive[i] = named(new QRadioButton(letter + ':', this), i == 0 ? "optDrive(0)" : "optDrive(1)");
             optDrive[i]->setToolTip(folder);
             optDrive[i]->setEnabled(!folder.isEmpty());
             if (folder.isEmpty())
