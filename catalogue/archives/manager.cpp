@@ -2,6 +2,7 @@
 #include "catalogue/archives/dialogs.h"
 #include "catalogue/archives/files.h"
 #include "catalogue/core/ini.h"
+#include "catalogue/core/session.h"
 #include "catalogue/core/util.h"
 #include "catalogue/pictures/pictures.h"
 
@@ -201,9 +202,14 @@ private:
     }
     void rename() {
         const QString made = sChiediNomeArchivio(folder, "Nuovo nome arc. " + name(), EstensioneArchivi());
-        if (!made.isEmpty())
-            change(
-                "cmdRinominare", [&] { RinominaArchivio(folder + name(), folder + made); }, made);
+        if (made.isEmpty()) return;
+        const auto work = [&] {
+            QString &open = session().sArchivioCorrente; // who leaves the manager goes on in it
+            const bool isOpen = bStessoFile(open, folder + name());
+            RinominaArchivio(folder + name(), folder + made);
+            if (isOpen) open = folder + made;
+        };
+        change("cmdRinominare", work, made);
     }
     void compact() {
         const auto work = [&] {

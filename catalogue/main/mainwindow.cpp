@@ -368,7 +368,7 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
 void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) {
     if (!Salva()) return;
     Session &state = session();
-    const QString former = state.sArchivioCorrente;
+    const QString &former = state.sArchivioCorrente; // the manager may give it another name
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();

@@ -798,6 +798,21 @@ TEST_F(Program, LeavingTheManagerOpensNoOtherArchiveUnasked) {
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
 }
 
+TEST_F(Program, WhoRenamesTheOpenArchiveGoesOnInIt) {
+    bScriviStr(scfIni("ManArc"), "db_DirArc", folder.path());
+    inDialogs({[](QWidget *manager) {
+        inDialogs({[](QWidget *prompt) {
+            QTest::keyClicks(prompt->focusWidget(), "miei libri");
+            QTest::keyClick(prompt->focusWidget(), Qt::Key_Return);
+        }});
+        ProgramTest::press(manager, "cmdRinominare");
+        ProgramTest::press(manager, "cmdEsci");
+    }});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(count(), 7);
+    EXPECT_EQ(session().sArchivioCorrente, folder.filePath("miei libri.mdb"));
+}
+
 TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
     for (const char *file : {"/scf98", "/SIN.SIN", "/scf.ini"})
         ASSERT_TRUE(QFile::copy(PROGRAMS + QString(file), folder.path() + file));
