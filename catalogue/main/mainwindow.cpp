@@ -605,8 +605,7 @@ void frmMain::CreaNuovo(bool duplicate) {
         };
         session().dbArchivio->transaction([&] { form.data->addNew(fill); });
         if (!cmdEspandi_->isChecked()) cmdEspandi_->click();
-        form_->panRecord()->setCurrentIndex(0);
-        form.field(1)->widget()->setFocus();
+        RiscriviCampo(form, 1);
     });
     // Undone at the very end, the new row had become the current one already.
     if (!created && former.isValid() && bRecordCorrente(list()) && list()->bookmark() != former)

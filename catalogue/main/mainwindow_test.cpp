@@ -394,6 +394,8 @@ TEST_F(Program, ADuplicateHasTheExactValue) {
     EXPECT_EQ(find<QLineEdit>("txtValore")->text(), "1.235");
     key(Qt::Key_F11);
     EXPECT_EQ(sql("SELECT Valore FROM MAIN WHERE Cod = 'L001'"), "1234.75\n1234.75");
+    type("Altro titolo");
+    EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), "Altro titolo") << "in place of the former one";
 }
 
 TEST_F(Program, AnEmptyCollectionInvitesToCreateTheFirstRecord) {

@@ -170,6 +170,11 @@ void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason) {
     form.field(field)->widget()->setFocus(reason);
 }
 
+void RiscriviCampo(const FormContext &form, int field) {
+    VaiAlCampo(form, field, Qt::OtherFocusReason);
+    if (auto *edit = qobject_cast<QLineEdit *>(form.field(field)->widget())) edit->selectAll();
+}
+
 void CampoSuccessivo(const FormContext &form) {
     const int current = focusedField(form);
     if (current >= 0)
@@ -192,9 +197,7 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
                        0);
         }
         if (!window) return true;
-        VaiAlCampo(form, i, Qt::OtherFocusReason);
-        // What is typed next replaces it.
-        if (auto *edit = qobject_cast<QLineEdit *>(form.field(i)->widget())) edit->selectAll();
+        RiscriviCampo(form, i);
         return true;
     }
     return false;

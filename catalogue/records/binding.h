@@ -36,7 +36,8 @@ qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text);
 void ApriTabella(const FormContext &form, int field);
 
 void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason); // shows its page first
-void CampoSuccessivo(const FormContext &form);                               // from the focused one
+void RiscriviCampo(const FormContext &form, int field); // what is typed next replaces its text
+void CampoSuccessivo(const FormContext &form);          // from the focused one
 
 // Opens the list of the focused field, if it has one.
 void ApriTendinaCombo(const FormContext &form);

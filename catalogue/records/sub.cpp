@@ -150,7 +150,7 @@ void frmSub::CreaNuovo(bool duplicate) {
                 dbSubCurr_.recordset()->setField(sub.subLink, master_);
             });
         });
-        form.field(0)->widget()->setFocus();
+        RiscriviCampo(form, 0);
     });
     AbilitazionePannello();
 }
