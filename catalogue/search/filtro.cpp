@@ -6,6 +6,7 @@
 #include "catalogue/search/valuebox.h"
 
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
@@ -33,6 +34,9 @@ class frmFiltro : public forms::Dialog {
 public:
     explicit frmFiltro(QWidget *owner);
     void Carica();
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     static constexpr int rows = 5;
@@ -138,6 +142,16 @@ void frmFiltro::Carica() {
     }
     rows_[0].cboAltro->hide();
     rows_[0].cbpCampo->setFocus(); // not where the conditions of the former collection ended
+}
+
+// Applied half filled, a filter shows nothing: Enter goes on to the value first.
+void frmFiltro::keyPressEvent(QKeyEvent *event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    for (const Row &row : rows_)
+        if (enter && row.used() &&
+            QWidgetList{row.cboAltro, row.cbpCampo, row.cboCondizione}.contains(focusWidget()))
+            return row.value->setFocus(Qt::TabFocusReason);
+    Dialog::keyPressEvent(event);
 }
 
 void frmFiltro::VisibilitaControlli(int i) {

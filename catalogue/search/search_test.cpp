@@ -307,6 +307,23 @@ TEST_F(Search, FindMovesTheListAndAMissKeepsItsPlace) {
     EXPECT_EQ(control<QAbstractButton>(find, "optRac")->text(), "Nella raccolta principale Audio");
 }
 
+TEST_F(Search, EnterInTheFilterGoesOnToTheValue) {
+    inDialog([](QWidget *dialog) {
+        auto *value = control<QLineEdit>(dialog, "txtValore(0)");
+        for (const char *name : {"cbpCampo(0)", "cboCondizione(0)"}) {
+            auto *list = control<forms::DataCombo>(dialog, name);
+            list->setFocus();
+            QTest::keyClick(list, Qt::Key_Return);
+            EXPECT_EQ(dialog->focusWidget(), value) << name;
+        }
+        QTest::keyClicks(value, "3");
+        QTest::keyClick(value, Qt::Key_Return);
+        EXPECT_FALSE(dialog->isVisible());
+    });
+    menu("mnuFiltro");
+    EXPECT_EQ(listed(), "3");
+}
+
 TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
     auto &db = *session().dbArchivio;
     db.execute("DELETE FROM AUD");
