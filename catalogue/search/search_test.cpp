@@ -307,6 +307,36 @@ TEST_F(Search, FindMovesTheListAndAMissKeepsItsPlace) {
     EXPECT_EQ(control<QAbstractButton>(find, "optRac")->text(), "Nella raccolta principale Audio");
 }
 
+// Who looks for a book to see whether it is there would enter it again.
+TEST_F(Search, EnterLooksForWhatIsNewInTheWholeList) {
+    menu("mnuTrova");
+    auto *find = control<QWidget>(window.get(), "frmTrova");
+    choose(find, "cboCampo", "Titolo");
+    auto *text = control<QLineEdit>(find, "txtValore");
+    const auto enter = [&](const QString &typed) {
+        text->setFocus();
+        if (!typed.isEmpty()) text->selectAll();
+        QTest::keyClicks(text, typed);
+        QTest::keyClick(text, Qt::Key_Return);
+        return current();
+    };
+    window->list()->moveLast();
+    EXPECT_EQ(enter("rosa"), "1");
+    for (const char *next : {"3", "4", "4"})
+        EXPECT_EQ(enter(""), next);
+    EXPECT_EQ(enter("la"), "1");
+    window->list()->moveLast();
+    EXPECT_EQ(enter("la"), "1") << "typed anew";
+    EXPECT_EQ(enter("nuovo"), "1");
+    window->list()->moveLast();
+    session().dbArchivio->execute("UPDATE MAIN SET Titolo = 'Nuovo' WHERE Cod = '2'");
+    EXPECT_EQ(enter(""), "2") << "not found before";
+    choose(find, "cboCondizione", "inizia per");
+    text->setText("r");
+    press(find, "cmdSuccessivo");
+    EXPECT_EQ(current(), "4") << "a button goes on from the current record";
+}
+
 TEST_F(Search, EnterInTheFilterGoesOnToTheValue) {
     inDialog([](QWidget *dialog) {
         auto *value = control<QLineEdit>(dialog, "txtValore(0)");

@@ -6,6 +6,7 @@
 #include "catalogue/search/valuebox.h"
 
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPointer>
 #include <QPushButton>
@@ -34,6 +35,9 @@ public:
         cboCampo->setFocus();
     }
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     QLayout *createButtons();
     int raccolta() const; // the one that is searched
@@ -47,6 +51,7 @@ private:
     QRadioButton *optRac, *optSubRac;
     forms::DataCombo *cboCampo, *cboCondizione;
     ValueBox *value_;
+    bool nuova_ = true; // the condition: nothing has been found by it yet
 
     // The rows of the item in which the last search found one, on that row; the next search goes on there.
     archive::RecordsetPtr rows_;
@@ -69,6 +74,12 @@ frmTrova::frmTrova(QWidget *owner) : Dialog("frmTrova", "Trova", owner) {
     cboCondizione->setObjectName("cboCondizione");
     value_ = new ValueBox;
     connect(cboCampo, &QComboBox::currentIndexChanged, this, [this] { campoScelto(); });
+    const auto changed = [this] { nuova_ = true; };
+    for (auto *list : {cboCondizione, value_->findChild<forms::DataCombo *>()})
+        connect(list, &QComboBox::currentIndexChanged, this, changed);
+    for (auto *text : value_->findChildren<QLineEdit *>())
+        connect(text, &QLineEdit::textEdited, this, changed);
+    connect(value_->findChild<QCheckBox *>(), &QCheckBox::toggled, this, changed);
 
     auto *grid = new QGridLayout(this);
     grid->addWidget(new QLabel("Dove cercare:"), 0, 0, 1, 3);
@@ -131,6 +142,7 @@ void frmTrova::campoScelto() {
     cboCondizione->removeAll();
     cboCondizione->setRows(conditions);
     value_->mostra(raccolta(), field);
+    nuova_ = true;
 }
 
 // "MAIN.Titolo Like '*rosa*'". An empty text stands for a missing one too.
@@ -144,6 +156,13 @@ std::optional<QString> frmTrova::sCriterio() {
     return column + comparison.sql + *value + (empty ? " or " + column + " Is Null " : "");
 }
 
+// What is looked for anew may stand above the current record.
+void frmTrova::keyPressEvent(QKeyEvent *event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!enter || qobject_cast<QPushButton *>(focusWidget())) return Dialog::keyPressEvent(event);
+    Cerca(nuova_ ? Recordset::First : Recordset::Next);
+}
+
 void frmTrova::Cerca(Recordset::Find kind) {
     const auto criterion = sCriterio();
     if (!criterion || !mainWindow()->Salva()) return;
@@ -151,12 +170,12 @@ void frmTrova::Cerca(Recordset::Find kind) {
     Esegui("frmTrova!Cerca", [&] {
         const forms::Hourglass waiting;
         const auto list = mainWindow()->list();
-        if (!list) return forms::beep(); // the collection could not be loaded
-        if (list->count() == 0)
-            forms::beep();
-        else if (optSubRac->isChecked())
-            subRow = cercaSotto(kind, *criterion);
-        else if (!list->find(kind, *criterion))
+        if (!list || list->count() == 0) return forms::beep(); // the collection may not have been loaded
+        const bool inSub = optSubRac->isChecked();
+        if (inSub) subRow = cercaSotto(kind, *criterion);
+        if (inSub ? subRow != 0 : list->find(kind, *criterion))
+            nuova_ = false;
+        else if (!inSub)
             forms::beep();
     });
     if (subRow == 0) return;
