@@ -33,7 +33,6 @@ QString archiveArgument() {
 // window closes.
 void closeWindows() {
     session().bFineImposta = true;
-    if (QWidget *list = QApplication::activePopupWidget()) list->close(); // the voice marked in it is taken
     QWidget *dialog = QApplication::activeModalWidget(), *preview = reports::previewWindow();
     QTimer messages; // on the way: nobody may be there to read them
     messages.callOnTimeout([dialog] {

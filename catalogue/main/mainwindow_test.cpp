@@ -647,12 +647,15 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
         auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
         title->setFocus();
         QTest::keyClicks(title, "Brindisi");
+        ProgramTest::press(sub, "cmdDuplica");
+        QTest::keyClicks(sub->focusWidget(), "Addio");
+        EXPECT_EQ(title->text(), "Addio") << "in place of the copied one";
         QTest::keyClick(title, Qt::Key_Escape);
     }});
     key(Qt::Key_F9);
     EXPECT_EQ(user.messages, QStringList{"Vuoi veramente cancellare il record corrente?"});
     EXPECT_EQ(session().iRacCorrente, 2);
-    EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 1);
+    EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 2);
     EXPECT_EQ(sql("SELECT AudID, NrBrano, NrSupporto FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner + "|1|1")
         << "an edited track has its numbers";
 }

@@ -150,7 +150,11 @@ void frmSub::CreaNuovo(bool duplicate) {
                 dbSubCurr_.recordset()->setField(sub.subLink, master_);
             });
         });
-        RiscriviCampo(form, 0);
+        const auto &fields = aCampi[loaded_];
+        int first = 0;
+        for (int i = 0; duplicate && i < fields.size(); ++i)
+            if (fields[i].column == "Titolo") first = i; // which makes a copy another track
+        RiscriviCampo(form, first);
     });
     AbilitazionePannello();
 }

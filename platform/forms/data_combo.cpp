@@ -123,10 +123,12 @@ void DataCombo::showPopup() {
         view()->installEventFilter(this);
         view()->viewport()->installEventFilter(this);
         view()->parentWidget()->installEventFilter(this); // the list's window
+        window()->installEventFilter(this);
         watched_ = true;
     }
     typed_.clear();
     pressed_.reset();
+    byKey_ = false;
     before_ = number_;
     changedBefore_ = changed();
     view()->setMinimumWidth(listWidth());
@@ -135,19 +137,15 @@ void DataCombo::showPopup() {
     if (currentIndex() < 0) view()->setCurrentIndex({});
 }
 
-void DataCombo::markChosen() {
-    if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
-}
-
 void DataCombo::selectRow(int row) {
     setCurrentIndex(row);
-    markChosen();
+    if (droppedDown()) view()->setCurrentIndex(rows_->index(row, modelColumn()));
 }
 
 void DataCombo::takeBack() {
     setValue(before_);
     setChanged(changedBefore_);
-    markChosen();
+    if (droppedDown()) view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
 }
 
 // Function keys and commands are the window's, but for those that open and close lists.
@@ -159,10 +157,10 @@ static bool leavesList(const QKeyEvent &event) {
     return (key >= Qt::Key_F1 && key <= Qt::Key_F35) || (isCommand(event) && !isModifier(event));
 }
 
-// However the list closes, the marked voice is taken. One that was only opened has the field's own marked, as
-// after Escape.
+// However the list closes. What the mouse has marked on its way was not chosen: an unsteady click opens the
+// list and passes over a voice.
 void DataCombo::takeMarked() {
-    const int row = view()->currentIndex().row();
+    const int row = byKey_ ? view()->currentIndex().row() : -1;
     if (row >= 0) setCurrentIndex(row);
 }
 
@@ -241,16 +239,13 @@ void DataCombo::tellMoved(const QMouseEvent &press) {
     list->eventFilter(view()->viewport(), &move);
 }
 
-bool DataCombo::isBeside(const QMouseEvent &event) const {
-    const QWidget &list = *view()->parentWidget();
-    return !list.rect().contains(list.mapFromGlobal(event.globalPosition().toPoint()));
-}
-
 // A click beside the open list closes it, and goes to what was clicked: people type on there.
 bool DataCombo::clicksBeside(const QMouseEvent &event) {
     if (event.type() == QEvent::MouseButtonPress) {
         pressed_.reset();
-        if (isBeside(event)) pressed_ = event.globalPosition();
+        const QWidget &list = *view()->parentWidget();
+        if (!list.rect().contains(list.mapFromGlobal(event.globalPosition().toPoint())))
+            pressed_ = event.globalPosition();
         return pressed_.has_value();
     }
     if (!pressed_) return false; // it has opened the list, or chooses there
@@ -263,19 +258,21 @@ bool DataCombo::clicksBeside(const QMouseEvent &event) {
 // Keys pressed while the list is open, and tips for voices that it cuts. The mouse chooses by its button:
 // what it only passes over on its way elsewhere is not marked.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
+    if (object == window()) {
+        if (event->type() == QEvent::Close) hidePopup(); // before the record is written
+        return false;
+    }
     if (event->type() == QEvent::MouseMove && static_cast<QMouseEvent *>(event)->buttons() == Qt::NoButton)
         return true;
     if (event->type() == QEvent::Hide && watched_ && object == view()->parentWidget()) takeMarked();
     const bool isButton =
         event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease;
-    // Held down, the mouse marks what it passes over; let go beside the list, it has chosen nothing.
-    if (event->type() == QEvent::MouseButtonRelease && watched_ && !pressed_ &&
-        isBeside(static_cast<QMouseEvent &>(*event)))
-        markChosen();
     if (isButton && watched_ && object == view()->parentWidget())
         return clicksBeside(static_cast<QMouseEvent &>(*event));
-    if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport())
+    if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport()) {
+        byKey_ = false;
         tellMoved(*static_cast<QMouseEvent *>(event));
+    }
     if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {
         showCutCell(*view(), *static_cast<QHelpEvent *>(event));
         return true;
@@ -286,6 +283,7 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     }
     if (event->type() != QEvent::KeyPress || !watched_ || object != view())
         return QComboBox::eventFilter(object, event);
+    byKey_ = true;
     auto *key = static_cast<QKeyEvent *>(event);
     const bool enter = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter;
     const bool tab = key->key() == Qt::Key_Tab || key->key() == Qt::Key_Backtab;

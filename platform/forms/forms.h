@@ -280,8 +280,8 @@ public:
 // Voices with their numbers. Row 0 is, with lookup lists, the empty voice with number 0.
 // value() is the number of the chosen voice, text() what is shown. Letters and arrows open the list; typing
 // finds the first voice that begins so, and where none does, or after Escape, the choice is what it was when
-// the list opened. Delete chooses the first row. However else the list closes, the marked voice is taken.
-// Enter then goes on to the window in a bound combo; function keys and commands reach it, as Tab does.
+// the list opened. Delete chooses the first row. However else the list closes, the voice marked by a key is
+// taken. Enter then goes on to the window in a bound combo; function keys and commands reach it, as Tab does.
 class DataCombo : public QComboBox, public Field {
     Q_OBJECT
 public:
@@ -311,13 +311,11 @@ private:
     int listWidth() const;
     bool opensList(const QKeyEvent &event) const;
     bool findTyped(QKeyEvent *event);
-    void markChosen();
     void selectRow(int row);
     void takeBack();
     void takeMarked();
     bool leaveListBy(const QEvent &event);
     void tellMoved(const QMouseEvent &press);
-    bool isBeside(const QMouseEvent &event) const;
     bool clicksBeside(const QMouseEvent &event);
 
     Rows *rows_;
@@ -327,6 +325,7 @@ private:
     QString typed_;        // since the list opened
     qlonglong before_ = 0; // the choice at that time
     bool changedBefore_ = false;
+    bool byKey_ = false; // the voice was marked
     std::optional<QPointF> pressed_; // beside the open list, on the screen
 };
 

@@ -545,12 +545,15 @@ TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
     EXPECT_EQ(combo.value(), 7) << "chosen with an arrow key";
     combo.showPopup();
     combo.view()->setCurrentIndex(combo.model()->index(0, 0)); // as a mouse does that is held down
-    QTest::mouseRelease(combo.view()->parentWidget(), Qt::LeftButton, {}, {-20, -50});
-    combo.hidePopup();
-    EXPECT_EQ(combo.value(), 7) << "let go elsewhere";
+    click(next);
+    EXPECT_EQ(combo.value(), 7) << "only passed over";
     combo.showPopup();
     click(combo);
     EXPECT_FALSE(combo.droppedDown()) << "the field itself";
+    combo.showPopup();
+    QTest::keyClick(combo.view(), Qt::Key_Down);
+    window.close();
+    EXPECT_EQ(combo.value(), 3) << "before the window stores its record";
 }
 
 TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
