@@ -325,7 +325,7 @@ private:
     QString typed_;        // since the list opened
     qlonglong before_ = 0; // the choice at that time
     bool changedBefore_ = false;
-    bool byKey_ = false; // the voice was marked
+    bool byKey_ = false;             // and not by the mouse, a voice was marked
     std::optional<QPointF> pressed_; // beside the open list, on the screen
 };
 
@@ -369,6 +369,7 @@ protected:
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
                                                          const QEvent *event) const override;
     bool viewportEvent(QEvent *event) override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
 

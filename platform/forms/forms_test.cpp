@@ -193,9 +193,16 @@ TEST_F(Bound, LettersSearchTheColumnChosenLast) {
     QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
                       grid.visualRect(grid.model()->index(0, 1)).center());
     EXPECT_EQ(type("n"), 1);
+    QTest::keyClick(&grid, Qt::Key_Home, Qt::ControlModifier);
+    EXPECT_EQ(type("n"), 1) << "also from the first row on";
     grid.horizontalScrollBar()->setValue(across->maximum());
     QTest::keyClick(&grid, Qt::Key_Down);
     EXPECT_EQ(across->value(), across->maximum()) << "another row scrolls nothing sideways";
+    grid.removeColumns();
+    grid.insertColumn(0, "Titolo", "Titolo");
+    EXPECT_EQ(type("r"), 0);
+    grid.insertColumn(1, "Letto", "Letto");
+    EXPECT_EQ(type("n"), 1) << "also when other columns stood there meanwhile";
 }
 
 TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {

@@ -412,12 +412,21 @@ QItemSelectionModel::SelectionFlags Grid::selectionCommand(const QModelIndex &in
                : QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows;
 }
 
-// Another row alone scrolls nothing sideways.
+// To the first or the last row, and not also to another column, where letters would search.
+QModelIndex Grid::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
+    const QModelIndex moved = QTableView::moveCursor(action, modifiers);
+    const bool toEnd = (action == MoveHome || action == MoveEnd) && modifiers & Qt::ControlModifier;
+    return toEnd ? moved.siblingAtColumn(qMax(0, currentIndex().column())) : moved;
+}
+
+// Another row alone scrolls nothing sideways and chooses no column: the chosen one may be missing here.
 void Grid::currentChanged(const QModelIndex &current, const QModelIndex &previous) {
     const int across = horizontalScrollBar()->value();
     QTableView::currentChanged(current, previous);
-    if (d_->following || current.column() == previous.column()) horizontalScrollBar()->setValue(across);
-    if (!d_->following && current.isValid()) d_->searched = dataField(current.column());
+    if (d_->following || current.column() == previous.column())
+        horizontalScrollBar()->setValue(across);
+    else if (current.isValid())
+        d_->searched = dataField(current.column());
 }
 
 // Tab ends the edit and stays: the next row would be current though nobody chose it.
