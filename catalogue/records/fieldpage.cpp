@@ -42,17 +42,18 @@ forms::Field *createField(const Cell &cell, const QString &kind, QWidget *page) 
         return edit;
     }
     if (kind == "TXTTIM") {
-        auto *edit = new forms::TimeEdit(cell.size == "m", page);
+        using Of = forms::TimeEdit::Of;
+        static const QHash<QString, Of> kinds{{"disc", Of::Disc}, {"track", Of::Track}};
+        auto *edit = new forms::TimeEdit(kinds.value(cell.size, Of::Film), page);
         fitDigits(edit, 8);
         return edit;
     }
     if (cell.size.startsWith('*')) return new forms::MemoBox(page);
-    if (cell.size.startsWith('~')) return new forms::MaskedEdit(0, cell.size.mid(1).toInt(), false, page);
     if (cell.size.startsWith('#')) {
         const bool grouped = cell.size.startsWith("#,");
         const int digits = cell.size.mid(grouped ? 2 : 1).remove('_').toInt();
-        auto *edit = new forms::MaskedEdit(digits, 0, grouped, page);
-        if (cell.size.endsWith('_')) edit->setPrompt('_');
+        auto *edit = new forms::NumberEdit(digits, grouped, page);
+        if (cell.size.endsWith('_')) edit->setPlaceholderText(QString(digits, '_'));
         fitDigits(edit, digits);
         return edit;
     }
@@ -88,8 +89,8 @@ void addField(QBoxLayout *box, const Cell &cell, QWidget *page, const FormContex
     forms::Field *field = createField(cell, kind, page);
     QWidget *widget = field->widget();
     widget->setObjectName(cell.control);
-    const bool wide = kind == "CBO" || cell.size.startsWith('*') || cell.size.startsWith('~') ||
-                      (kind == "TXTSTR" && cell.size.toInt() > shortText);
+    const bool wide =
+        kind == "CBO" || cell.size.startsWith('*') || (kind == "TXTSTR" && cell.size.toInt() > shortText);
     box->addWidget(widget, wide ? 1 : 0);
 
     QToolButton *button = nullptr;

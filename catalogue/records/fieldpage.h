@@ -3,11 +3,10 @@
 // One text a row, cells separated by '|', a cell being "label:control:size":
 //   "Titolo:txtTitolo:100"              text box of at most 100 characters
 //   "Anno:txtAnno:#4"                   number of at most 4 digits; "#,12" groups them by
-//                                       thousands, "#4_" shows the free places
-//   "Edizione:txtLibEdizione:~30"       masked text
+//                                       thousands, "#4_" shows four places while empty
 //   "Note:txtNote:*3"                   several lines; takes three shares of the height that is left
 //   "Dimens.:txtDim:#5|:cboTipoDim"     a cell without label follows the one before
-//   "Durata:txtAudDurata:m"             time in which "3:45" is minutes and seconds
+//   "Durata:txtAudDurata:disc"          time of a disc or "track"; without size, of a film
 //   "-"                                 a separator line;   ""  a gap
 // Lookup, date, time and check-box fields need no size: their kind stands in the field table. Lookup fields
 // get their list button, date fields their calendar button.

@@ -19,7 +19,7 @@ struct Pages {
     QStringList captions{"Dati principali", "Altri dati", "Informazioni accessorie"};
 };
 
-const QStringList libero{"Libero 1:cboLibero1|Libero 2:cboLibero2", "Desc. libera:txtDescLibera:~50",
+const QStringList libero{"Libero 1:cboLibero1|Libero 2:cboLibero2", "Desc. libera:txtDescLibera:50",
                          "Note:txtNote:*5"};
 const QStringList accessorie{"Proprietario:cboProprieta",
                              "Condizioni / stato:cboStato",
@@ -37,9 +37,8 @@ const QList<Pages> pagesOf{
     {{"Codice:txtCod:15", "Titolo:txtTitolo:100", "Sottotitolo:txtLibSottoTitolo:100",
       "Autore:cboAutore|Genere:cboGenere", "Editore:cboEditore|Lingua:cboLingua",
       "Nazione:cboNazione|Anno:txtAnno:#4", "Dimens.:txtDim:#5|:cboTipoDim"},
-     QStringList{"Edizione:txtLibEdizione:~30|Collana:cboLibCollana", "Titolo originale:txtLibTitoloOrig:100",
-                 "Traduttore:txtLibTraduttore:~30", "-", libero[0], "Desc libera:txtDescLibera:~50",
-                 libero[2]},
+     QStringList{"Edizione:txtLibEdizione:30|Collana:cboLibCollana", "Titolo originale:txtLibTitoloOrig:100",
+                 "Traduttore:txtLibTraduttore:30", "-", libero[0], "Desc libera:txtDescLibera:50", libero[2]},
      accessorie},
     {{"Codice:txtCod:15", "Testata:cboTestata|Numero:txtNumero:#4_", "Periodic.:cboPeriodicita|Data:txtData",
       "Genere:cboGenere", "Editore:cboEditore", "Nazione:cboNazione", "Lingua:cboLingua", "",
@@ -48,7 +47,7 @@ const QList<Pages> pagesOf{
      accessorie},
     {{"Codice:txtCod:15", "Titolo:txtTitolo:100", "Autore:cboAutore|Genere:cboGenere",
       "Casa discograf.:cboEditore|Nazionalita':cboNazione", "Anno:txtAnno:#4_|Lingua:cboLingua", "",
-      "Durata:txtAudDurata:m",
+      "Durata:txtAudDurata:disc",
       "Supporto:cboAudSupporto|Nr. supporti:txtAudNrSupporti:#2_|Originale:chkAudOriginale"},
      libero,
      accessorie},

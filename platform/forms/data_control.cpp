@@ -53,16 +53,16 @@ void DataControl::refresh() {
 
 void DataControl::updateControls() {
     const bool hasValues = recordset_ && recordset_->hasCurrent() && !recordset_->adding();
-    const auto show = [this](bool values) {
+    const QVariant former = std::exchange(shown_, hasValues ? recordset_->bookmark() : QVariant());
+    const auto show = [&](bool values) {
         for (Field *field : std::as_const(fields_)) {
             const QVariant value =
                 values && !field->column_.isEmpty() ? recordset_->field(field->column_) : QVariant();
-            // An equal value is not set again: the caret stays where the user has it.
-            if (!field->isValid() || field->value() != value) field->setValue(value);
+            // An equal value of the same row is not set again: the caret stays where the user has it.
+            if (shown_ != former || !field->isValid() || field->value() != value) field->setValue(value);
             field->changed_ = false;
         }
     };
-    shown_ = hasValues ? recordset_->bookmark() : QVariant();
     try {
         show(hasValues);
     } catch (...) {

@@ -96,243 +96,224 @@ void MemoBox::insertFromMimeData(const QMimeData *source) {
     insertPlainText(source->text().left(room(*this)));
 }
 
-// ---- PlacesEdit
+// ---- ValueEdit
 
-void PlacesEdit::focusInEvent(QFocusEvent *event) {
+ValueEdit::ValueEdit(int digits, const QString &separators, QWidget *parent)
+    : QLineEdit(parent), digits_(digits), separators_(separators) {
+    struct Fitting : QValidator {
+        explicit Fitting(ValueEdit *edit) : QValidator(edit), edit(edit) {}
+        State validate(QString &text, int &) const override {
+            return edit->fits(text) ? Acceptable : Invalid;
+        }
+        const ValueEdit *edit;
+    };
+    setValidator(new Fitting(this));
+    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+    connect(this, &QLineEdit::inputRejected, this, &beep);
+}
+
+// Digits and what stands between them, or a text from elsewhere that can be read as a whole.
+bool ValueEdit::fits(const QString &text) const {
+    const QString whole = text.section(',', 0, 0);
+    const auto isDigit = [](QChar c) { return c.isDigit(); };
+    const auto isTyped = [this](QChar c) { return c.isDigit() || separators_.contains(c); };
+    return std::count_if(whole.begin(), whole.end(), isDigit) <= digits_ &&
+           (std::all_of(text.begin(), text.end(), isTyped) ||
+            (!text.startsWith('-') && read(text.simplified()).isValid()));
+}
+
+QVariant ValueEdit::value() const {
+    return text() == shown_ ? value_ : read(text().simplified());
+}
+
+void ValueEdit::setValue(const QVariant &value) {
+    if (value != this->value()) markChanged();
+    display(value);
+}
+
+void ValueEdit::display(const QVariant &value) {
+    const QSignalBlocker blocker(this);
+    value_ = value.isNull() ? read({}) : value;
+    setText(shown_ = written(value_));
+    startOver();
+}
+
+bool ValueEdit::isValid() const {
+    return text().simplified().isEmpty() || value().isValid();
+}
+
+void ValueEdit::startOver() {
+    home(false);
+    untouched_ = true;
+}
+
+// What cannot be read stays as it is.
+void ValueEdit::settle() {
+    isValid() ? display(value()) : startOver();
+}
+
+void ValueEdit::replaceBy(const QString &text) {
+    if (text.isEmpty()) return;
+    selectAll();
+    insert(text);
+    untouched_ = false;
+}
+
+// Another window, the menu bar and the box's own menu leave it in use.
+static bool staysInUse(const QFocusEvent &event) {
+    return event.reason() == Qt::ActiveWindowFocusReason || event.reason() == Qt::PopupFocusReason ||
+           event.reason() == Qt::MenuBarFocusReason;
+}
+
+void ValueEdit::focusInEvent(QFocusEvent *event) {
     QLineEdit::focusInEvent(event);
-    const bool back =
-        event->reason() == Qt::ActiveWindowFocusReason || event->reason() == Qt::PopupFocusReason;
-    if (!typedOver() || back) return;
-    entered_ = true;
-    home(false);
-    // The click that entered the field moves the caret once more.
-    if (event->reason() == Qt::MouseFocusReason) QTimer::singleShot(0, this, [this] { home(false); });
+    if (!staysInUse(*event)) settle();
+    entering_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::ActiveWindowFocusReason;
 }
 
-void PlacesEdit::startOver() {
-    clear();
-    home(false);
+void ValueEdit::focusOutEvent(QFocusEvent *event) {
+    QLineEdit::focusOutEvent(event);
+    if (!staysInUse(*event)) settle();
 }
 
-// A click or a key may have put the caret behind free places, where not all digits have room.
-void PlacesEdit::closeUp() {
-    if (inputMask().isEmpty()) return;
-    if (hasSelectedText()) del();
-    const QString shown = displayText();
-    const bool filled = std::any_of(shown.begin(), shown.end(), [](QChar c) { return c.isDigit(); });
-    int at = filled ? cursorPosition() : 0;
-    while (at > 0 && (shown[at - 1] == ' ' || shown[at - 1] == '_'))
-        --at;
-    setCursorPosition(at);
-}
-
-void PlacesEdit::keyPressEvent(QKeyEvent *event) {
-    if (isModifier(*event)) return QLineEdit::keyPressEvent(event);
-    const bool first = std::exchange(entered_, false) && cursorPosition() == 0 && !hasSelectedText();
-    const bool pastes = typedOver() && event->matches(QKeySequence::Paste), command = isCommand(*event);
-    const bool digit = !command && !event->text().isEmpty() && event->text().at(0).isDigit();
-    const bool erases = !command && (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace);
-    if (first && erases) return startOver();
-    if (pastes || digit) first ? startOver() : closeUp();
-    if (!pastes) return typeKey(event);
-    static const QRegularExpression currency("^[^\\d.,-]+\\.?"); // "L. 24.000"
-    for (const QChar c : QApplication::clipboard()->text().trimmed().remove(currency).trimmed()) {
-        QKeyEvent typed(QEvent::KeyPress, 0, Qt::NoModifier, c);
-        typeKey(&typed);
+void ValueEdit::keyPressEvent(QKeyEvent *event) {
+    static const QList<int> arrows{Qt::Key_Left, Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
+    const int key = event->key(), at = cursorPosition();
+    if (key == Qt::Key_Return || key == Qt::Key_Enter) settle();
+    const QString typed = isCommand(*event) ? QString() : event->text();
+    const bool types = !typed.isEmpty() && typed[0].isPrint();
+    const bool pastes = event->matches(QKeySequence::Paste) && !QApplication::clipboard()->text().isEmpty();
+    if (types || pastes || key == Qt::Key_Delete || key == Qt::Key_Backspace) {
+        if (std::exchange(untouched_, false)) selectAll();
+    } else if (arrows.contains(key)) {
+        untouched_ = false;
     }
+    // Where no further digit has room, it takes the place of the next one.
+    const bool overDigit = types && typed[0].isDigit() && !hasSelectedText() && text().mid(at, 1) >= "0";
+    if (overDigit && !fits(text().insert(at, typed))) cursorForward(true);
+    QLineEdit::keyPressEvent(event);
+}
+
+// The click that enters the box sets no caret and selects nothing, however unsteady it is.
+void ValueEdit::mousePressEvent(QMouseEvent *event) {
+    held_ = untouched_ && (std::exchange(entering_, false) || event->button() != Qt::LeftButton);
+    if (held_) return;
+    untouched_ = false;
+    QLineEdit::mousePressEvent(event);
+}
+
+void ValueEdit::mouseMoveEvent(QMouseEvent *event) {
+    if (!held_) QLineEdit::mouseMoveEvent(event);
+}
+
+void ValueEdit::mouseReleaseEvent(QMouseEvent *event) {
+    if (untouched_ && event->button() == Qt::MiddleButton)
+        return replaceBy(QApplication::clipboard()->text(QClipboard::Selection));
+    QLineEdit::mouseReleaseEvent(event);
 }
 
 // Qt marks one part of a date, and what is typed would run on into the others.
-void PlacesEdit::mouseDoubleClickEvent(QMouseEvent *event) {
+void ValueEdit::mouseDoubleClickEvent(QMouseEvent *event) {
     QLineEdit::mouseDoubleClickEvent(event);
-    if (typedOver()) selectAll();
+    selectAll();
+    held_ = true;
 }
 
-// ---- MaskedEdit
-
-MaskedEdit::MaskedEdit(int digits, int maxLength, bool grouped, QWidget *parent)
-    : PlacesEdit(parent), digits_(digits), limit_(maxLength > 0 ? maxLength : 32767), grouped_(grouped) {
-    if (digits_ > 0) {
-        setPrompt(' ');
-    } else {
-        setMaxLength(limit_);
-        keepOneLine(this);
-    }
-    connect(this, &QLineEdit::textChanged, this, [this] {
-        exact_ = {};
-        markChanged();
-    });
+void ValueEdit::contextMenuEvent(QContextMenuEvent *event) {
+    if (untouched_) selectAll();
+    QLineEdit::contextMenuEvent(event);
 }
 
-void MaskedEdit::setPrompt(QChar prompt) {
-    mask_ = QString(digits_, '9') + ';' + prompt;
-    showText(text());
+void ValueEdit::dropEvent(QDropEvent *event) {
+    if (!untouched_) return QLineEdit::dropEvent(event);
+    setFocus();
+    replaceBy(event->mimeData()->text());
+    event->acceptProposedAction();
 }
 
-QVariant MaskedEdit::value() const {
-    if (digits_ == 0) return textOrNull(text());
-    if (exact_.isValid()) return exact_;
+// "L. 24.000", "12,50 €"
+static QString withoutWords(QString text) {
+    static const QRegularExpression words(R"(^\D*[^-\d.,]\.?(?=\d)|[ \p{Sc}]\D*$)");
+    return text.remove(words);
+}
+
+// ---- NumberEdit
+
+NumberEdit::NumberEdit(int digits, bool grouped, QWidget *parent)
+    : ValueEdit(digits, " .,", parent), grouped_(grouped) {}
+
+QVariant NumberEdit::read(const QString &text) const {
     bool ok = false;
-    const double number = parseNumber(text(), &ok);
-    if (!ok) return {};
-    return qRound64(number);
+    const double number = parseNumber(withoutWords(text).remove(' '), &ok);
+    return ok ? QVariant(qRound64(number)) : QVariant();
 }
 
-void MaskedEdit::setValue(const QVariant &value) {
-    if (digits_ == 0) setMaxLength(qMax(limit_, int(value.toString().size())));
-    if (value != this->value()) markChanged();
-    exact_ = digits_ > 0 && value.typeId() == QMetaType::Double ? value : QVariant();
-    showText(formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString()));
-    setCursorPosition(0);
-}
-
-bool MaskedEdit::isValid() const {
-    return digits_ == 0 || text().isEmpty() || value().isValid();
-}
-
-// Is no change by the user. Places are for typing: a number at rest stands alone, and one that does not fit
-// them, from another program, would lose its comma.
-void MaskedEdit::showText(const QString &text, bool places) {
-    static const QRegularExpression number("^\\d*$");
-    static const QRegularExpressionValidator decimals(QRegularExpression("^-?[\\d.]*(,\\d*)?$"));
-    const QSignalBlocker blocker(this);
-    if (digits_ > 0) {
-        places &= text.isEmpty() || (hasFocus() && text.size() <= digits_ && number.match(text).hasMatch());
-        setValidator(nullptr); // it would take free places for text
-        setInputMask(places ? mask_ : QString());
-        if (!places) setValidator(&decimals);
-    }
-    if (text != this->text()) setText(text);
-}
-
-void MaskedEdit::focusInEvent(QFocusEvent *event) {
-    if (digits_ > 0 && isValid()) showText(formatValue(value(), {}));
-    PlacesEdit::focusInEvent(event);
-}
-
-void MaskedEdit::focusOutEvent(QFocusEvent *event) {
-    QLineEdit::focusOutEvent(event);
-    if (digits_ > 0 && isValid()) showText(formatValue(value(), grouped_ ? "#,##0" : QString()));
-}
-
-void MaskedEdit::startOver() {
-    exact_ = {};
-    showText({});
-    home(false);
-    markChanged();
-}
-
-// "1.250" and "12,50" have no places of their own, and their digits alone would be another number.
-void MaskedEdit::typeKey(QKeyEvent *event) {
-    if (!inputMask().isEmpty() && (event->text() == "," || event->text() == ".")) {
-        const int at = cursorPosition();
-        showText(text(), false);
-        setCursorPosition(at);
-    }
-    PlacesEdit::typeKey(event);
+QString NumberEdit::written(const QVariant &value) const {
+    return formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString());
 }
 
 // ---- DateEdit
 
-DateEdit::DateEdit(QWidget *parent) : PlacesEdit(parent) {
-    setInputMask("99-99-9999;_");
-    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+DateEdit::DateEdit(QWidget *parent) : ValueEdit(8, "-/.", parent) {
+    setPlaceholderText("__-__-____");
 }
 
-QString DateEdit::rawData() const {
-    QString digits = displayText();
-    digits.remove('-');
-    return digits.count('_') == digits.size() ? QString() : digits.replace('_', ' ');
-}
-
-void DateEdit::setRawData(const QString &ddmmyyyy) {
-    const QString text = ddmmyyyy.leftJustified(8, ' ');
-    setText(ddmmyyyy.isEmpty() ? QString() : text.left(2) + '-' + text.mid(2, 2) + '-' + text.mid(4, 4));
-    setCursorPosition(0);
+static QDate dateIn(const QString &text) {
+    static const QRegularExpression digitsAlone(R"(^(\d\d)(\d\d)(\d\d|\d{4})$)");
+    return parseDate(withoutWords(text).replace(digitsAlone, R"(\1-\2-\3)"));
 }
 
 QDate DateEdit::date() const {
-    return parseDate(text());
+    return dateIn(text().simplified());
 }
 
-QVariant DateEdit::value() const {
-    const QDate chosen = date();
-    return chosen.isValid() ? QVariant(qlonglong(archive::daysFromDate(chosen))) : QVariant();
+QVariant DateEdit::read(const QString &text) const {
+    const QDate date = dateIn(text);
+    return date.isValid() ? QVariant(qlonglong(archive::daysFromDate(date))) : QVariant();
 }
 
-void DateEdit::setValue(const QVariant &value) {
-    bool isNumber = false;
-    const double days = value.toDouble(&isNumber);
-    const QDate date = isNumber ? archive::dateFromDays(int(days)) : parseDate(value.toString());
-    setRawData(date.toString("ddMMyyyy"));
+QString DateEdit::written(const QVariant &value) const {
+    return formatValue(value, "dd-mm-yyyy");
 }
 
-bool DateEdit::isValid() const {
-    return rawData().isEmpty() || date().isValid();
+QString DateEdit::rawData() const {
+    return date().toString("ddMMyyyy");
 }
 
-// Between the parts anything usual may stand. It steps to the next part.
-static void typeSeparated(QKeyEvent *event, QChar separator, const char *others,
-                          const std::function<void(QKeyEvent *)> &type) {
-    if (event->text().size() != 1 || !QString(others).contains(event->text())) return type(event);
-    QKeyEvent usual(QEvent::KeyPress, 0, Qt::NoModifier, separator);
-    type(&usual);
-}
-
-void DateEdit::typeKey(QKeyEvent *event) {
-    typeSeparated(event, '-', "/.", [this](QKeyEvent *key) { PlacesEdit::typeKey(key); });
-}
-
-void DateEdit::focusOutEvent(QFocusEvent *event) {
-    QLineEdit::focusOutEvent(event);
-    if (date().isValid()) { // "5-3-98" becomes "05-03-1998"
-        const QSignalBlocker blocker(this);
-        setRawData(date().toString("ddMMyyyy"));
-    }
+void DateEdit::setRawData(const QString &ddmmyyyy) {
+    setValue(read(ddmmyyyy));
 }
 
 // ---- TimeEdit
 
-TimeEdit::TimeEdit(bool shortTimes, QWidget *parent) : PlacesEdit(parent), short_(shortTimes) {
-    setInputMask("99:99:99;_");
-    setText("00:00:00");
-    setCursorPosition(0);
-    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+TimeEdit::TimeEdit(Of of, QWidget *parent) : ValueEdit(6, ":.,", parent), of_(of) {
+    setPlaceholderText("0:00:00");
+    setValue({});
 }
 
-QVariant TimeEdit::value() const {
-    QStringList parts = text().split(':');
-    while (!parts.isEmpty() && parts.last().isEmpty())
-        parts.removeLast();
-    if (parts.size() == 1 || (parts.size() == 2 && short_)) parts.prepend("0");
-    return parts.value(0).toLongLong() * 3600 + parts.value(1).toLongLong() * 60 +
-           parts.value(2).toLongLong();
+QVariant TimeEdit::read(const QString &typed) const {
+    static const QRegularExpression digits(R"(^\d+$)"),
+        separated(R"(^(\d+)[:., ](\d\d?)(?:[:., ](\d\d?))?$)"),
+        units(R"(^(?:(\d++) ?[ho]\D*)?(?:(\d++) ?(?:m\D*|'(?!'))?)?(?:(\d++) ?(?:[s"']\D*)?)?$)",
+              QRegularExpression::CaseInsensitiveOption);
+    QString text = typed;
+    if (digits.match(text).hasMatch() && text.size() > (of_ == Of::Track ? 2 : 3))
+        for (qsizetype at = text.size() - 2; at > 0; at -= 2)
+            text.insert(at, ':');
+    auto parts = separated.match(text);
+    const bool minutesFirst = parts.hasMatch() && parts.capturedLength(3) == 0 && of_ != Of::Film;
+    if (!parts.hasMatch()) parts = units.match(text);
+    if (!parts.hasMatch()) return {};
+    const auto part = [&](int i) { return parts.captured(i).toLongLong(); };
+    return (part(1) * 3600 + part(2) * 60 + part(3)) / (minutesFirst ? 60 : 1);
 }
 
-void TimeEdit::setValue(const QVariant &value) {
-    const qlonglong seconds = qBound(0LL, value.toLongLong(), 99LL * 3600 + 59 * 60 + 59);
-    setText(formatValue(seconds, "hh:mm:ss").rightJustified(8, '0'));
-    setCursorPosition(0);
-}
-
-// One without a time is full of zeros, and behind them no digit has room.
-void TimeEdit::closeUp() {
-    if (!hasSelectedText() && cursorPosition() == displayText().size() && value() == 0) startOver();
-    PlacesEdit::closeUp();
+QString TimeEdit::written(const QVariant &value) const {
+    return value.toDouble() > 0 ? formatValue(value, "hh:mm:ss") : QString();
 }
 
 QString TimeEdit::rawData() const {
     return formatValue(value(), "hh:mm:ss").rightJustified(8, '0').remove(':');
-}
-
-void TimeEdit::typeKey(QKeyEvent *event) {
-    typeSeparated(event, ':', ".,", [this](QKeyEvent *key) { PlacesEdit::typeKey(key); });
-}
-
-void TimeEdit::focusOutEvent(QFocusEvent *event) {
-    QLineEdit::focusOutEvent(event);
-    const QSignalBlocker blocker(this);
-    setValue(value()); // 0:75:00 becomes 1:15:00
 }
 
 // ---- CheckBox

@@ -35,7 +35,7 @@ QString formatValue(const QVariant &value, const QString &format) {
     if (format == "#,##0") return formatNumber(number, 0, true);
     if (format == "0") return formatNumber(number, 0, false);
     if (format == "##0.0%") return formatNumber(number * 100, 1, false) + '%';
-    if (format == "dd-mm-yyyy") return archive::dateFromDays(qRound(number)).toString("dd-MM-yyyy");
+    if (format == "dd-mm-yyyy") return archive::dateFromDays(int(number)).toString("dd-MM-yyyy");
     if (format == "hh:mm:ss") return formatTime(qMax(0LL, qRound64(number)));
     if (format.count('/') == 1) return format.section('/', number != 0 ? 0 : 1, number != 0 ? 0 : 1);
     return value.toString();

@@ -1,4 +1,4 @@
-// What the catalogue's windows are made of: fields bound to a recordset, the grid, lookup combos, masked,
+// What the catalogue's windows are made of: fields bound to a recordset, the grid, lookup combos, number,
 // date and time edits, dialogs that hide instead of closing, messages that a test can answer.
 //
 // Sizes that are stored or computed by callers are in twips (15 to a pixel at 96 dots an inch).
@@ -179,92 +179,95 @@ protected:
     void insertFromMimeData(const QMimeData *source) override;
 };
 
-// An edit with fixed places: entering it, by key or by click, puts the caret before the first one. A digit
-// typed then, or a text pasted, replaces all that the field held; Delete and Backspace empty it. Later ones
-// follow the digits before the caret: no free places stay between, and an empty field fills from its start.
-class PlacesEdit : public QLineEdit {
+// An ordinary line for a value that is written in digits. Entering it, by key or by click, puts the caret
+// before its text; what is typed, pasted, dropped or erased first replaces all of it, unless an arrow or one
+// more click has set the caret. Leaving it, or Return, shows the value in the usual way. What cannot be read
+// stays, and is not valid. A value of another program is kept as it is until the text is changed.
+class ValueEdit : public QLineEdit, public Field {
     Q_OBJECT
 public:
-    using QLineEdit::QLineEdit;
-
-protected:
-    void focusInEvent(QFocusEvent *event) override;
-    void keyPressEvent(QKeyEvent *event) override;
-    void mouseDoubleClickEvent(QMouseEvent *event) override;
-    virtual bool typedOver() const { return !inputMask().isEmpty(); }
-    virtual void startOver();
-    virtual void closeUp();
-    virtual void typeKey(QKeyEvent *event) { QLineEdit::keyPressEvent(event); }
-
-private:
-    bool entered_ = false; // and no key pressed since
-};
-
-// A whole number of at most `digits` digits, or with digits = 0 a text of at most maxLength characters.
-// Free places show the prompt while a number is typed. Typed decimals are rounded. grouped shows "1.234.567"
-// while the field is not being edited.
-class MaskedEdit : public PlacesEdit, public Field {
-    Q_OBJECT
-public:
-    explicit MaskedEdit(int digits, int maxLength = 0, bool grouped = false, QWidget *parent = nullptr);
-    void setPrompt(QChar prompt); // blank at first
     QWidget *widget() override { return this; }
     QVariant value() const override;
     void setValue(const QVariant &value) override;
     bool isValid() const override;
 
 protected:
+    ValueEdit(int digits, const QString &separators, QWidget *parent);
+    virtual QVariant read(const QString &text) const = 0; // invalid: it cannot be read
+    virtual QString written(const QVariant &value) const = 0;
+
     void focusInEvent(QFocusEvent *event) override;
     void focusOutEvent(QFocusEvent *event) override;
-    bool typedOver() const override { return digits_ > 0; }
-    void startOver() override;
-    void typeKey(QKeyEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
 
 private:
-    void showText(const QString &text, bool places = true);
+    bool fits(const QString &text) const;
+    void display(const QVariant &value);
+    void startOver();
+    void settle();
+    void replaceBy(const QString &text);
+
     int digits_;
-    int limit_;
-    bool grouped_;
-    QVariant exact_; // the number shown, which may have decimals that the text lacks
-    QString mask_;
+    QString separators_;
+    QVariant value_; // as long as the text is shown_
+    QString shown_;
+    bool untouched_ = true; // since it was entered
+    bool entering_ = false; // the next click brought the keys here
+    bool held_ = false;     // the pointer moves no caret until the button is up
 };
 
-// "__-__-____". rawData() is "ddmmyyyy", empty when the field is.
-class DateEdit : public PlacesEdit, public Field {
+// A whole number of at most `digits` digits. Typed decimals are rounded. grouped shows "1.234.567" while the
+// field is not being edited.
+class NumberEdit : public ValueEdit {
+    Q_OBJECT
+public:
+    explicit NumberEdit(int digits, bool grouped = false, QWidget *parent = nullptr);
+
+protected:
+    QVariant read(const QString &text) const override;
+    QString written(const QVariant &value) const override;
+
+private:
+    bool grouped_;
+};
+
+// "31-12-1999", typed also as for parseDate() or in digits alone. rawData() is "ddmmyyyy", empty when there
+// is no date.
+class DateEdit : public ValueEdit {
     Q_OBJECT
 public:
     explicit DateEdit(QWidget *parent = nullptr);
-    QWidget *widget() override { return this; }
-    QVariant value() const override;
-    void setValue(const QVariant &value) override;
-    bool isValid() const override;
     QString rawData() const;
     void setRawData(const QString &ddmmyyyy);
     QDate date() const; // invalid when empty or no date
 
 protected:
-    void typeKey(QKeyEvent *event) override;
-    void focusOutEvent(QFocusEvent *event) override;
+    QVariant read(const QString &text) const override;
+    QString written(const QVariant &value) const override;
 };
 
-// "00:00:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". A number typed alone
-// is minutes; of two, "1:30", the second one is seconds in a field for short times and minutes elsewhere.
-class TimeEdit : public PlacesEdit, public Field {
+// "1:45:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". Up to three digits
+// alone are minutes; of a track "412" is 4:12. "1:30" is hours and minutes of a film, minutes and seconds
+// else.
+class TimeEdit : public ValueEdit {
     Q_OBJECT
 public:
-    explicit TimeEdit(bool shortTimes = false, QWidget *parent = nullptr);
-    QWidget *widget() override { return this; }
-    QVariant value() const override;
-    void setValue(const QVariant &value) override;
+    enum class Of { Film, Disc, Track };
+    explicit TimeEdit(Of of = Of::Film, QWidget *parent = nullptr);
     QString rawData() const;
 
 protected:
-    void closeUp() override;
-    void typeKey(QKeyEvent *event) override;
-    void focusOutEvent(QFocusEvent *event) override;
+    QVariant read(const QString &text) const override;
+    QString written(const QVariant &value) const override;
 
 private:
-    bool short_;
+    Of of_;
 };
 
 class CheckBox : public QCheckBox, public Field { // caption left of the box

@@ -127,7 +127,7 @@ protected:
     std::shared_ptr<Rows> rows = std::make_shared<Rows>();
     DataControl list, form;
     TextBox title{100};
-    MaskedEdit year{4};
+    NumberEdit year{4};
     CheckBox read{"Letto"};
     DateEdit date;
     DataCombo genre;
@@ -314,7 +314,7 @@ TEST_F(Bound, ALongListFetchesOnlyWhatItShows) {
 }
 
 TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
-    MaskedEdit number(12, 0, true);
+    NumberEdit number(12, true);
     QTest::keyClicks(&number, "1a2b3-4567");
     EXPECT_EQ(number.value(), 1234567);
     number.setValue(9876543);
@@ -323,7 +323,7 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     number.setText("12a");
     EXPECT_FALSE(number.isValid());
     EXPECT_FALSE(number.value().isValid());
-    MaskedEdit year(4);
+    NumberEdit year(4);
     year.setValue(19.5); // from another program
     EXPECT_EQ(year.value(), 19.5);
     number.setValue(1234.75);
@@ -334,8 +334,8 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
         QString typed, raw;
         bool valid;
     } dates[] = {{"31121999", "31121999", true},
-                 {"5/3/1998", "5 3 1998", true},
-                 {"31021999", "31021999", false},
+                 {"5/3/1998", "05031998", true},
+                 {"31021999", "", false},
                  {"", "", true}};
     for (const auto &[typed, raw, valid] : dates) {
         DateEdit date;
@@ -346,7 +346,7 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     }
 
     TimeEdit time;
-    EXPECT_EQ(time.displayText(), "00:00:00");
+    EXPECT_EQ(time.placeholderText(), "0:00:00");
     QTest::keyClicks(&time, "012345");
     EXPECT_EQ(time.value(), 5025);
 
@@ -363,7 +363,7 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
 TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
     QWidget window;
     QLineEdit first(&window);
-    MaskedEdit year(4, 0, false, &window);
+    NumberEdit year(4, false, &window);
     DateEdit date(&window);
     year.move(0, 40);
     date.move(0, 80);
@@ -388,100 +388,98 @@ TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
     EXPECT_EQ(year.value(), 72);
     QTest::keyClick(&year, Qt::Key_Home);
     QTest::keyClicks(&year, "8");
-    EXPECT_EQ(year.value(), 82);
+    EXPECT_EQ(year.value(), 872);
 }
 
-// A click may put the caret anywhere, also where free places stand before it.
-TEST(Fields, TakeAllDigitsWhereverTheyWereClicked) {
-    QWidget window;
-    MaskedEdit year(4, 0, false, &window);
-    DateEdit date(&window);
-    TimeEdit length(true, &window);
-    window.show();
-    window.activateWindow();
-    letEventsThrough();
-    const struct {
-        PlacesEdit *field;
-        QString before;
-        int caret;
-        QString typed, after;
-    } cases[] = {{&year, "", 2, "1923", "1923"},
-                 {&year, "", 4, "1923", "1923"},
-                 {&year, "19", 4, "23", "1923"},
-                 {&year, "1923", 2, "45", "1945"},
-                 {&year, "", 2, "12,5", "12,5"},
-                 {&date, "--", 6, "31121999", "31-12-1999"},
-                 {&date, "--", 6, "5/3/1999", "5-3-1999"},
-                 {&date, "31-12-", 10, "1999", "31-12-1999"},
-                 {&date, "31-12-1999", 4, "1", "31-11-1999"},
-                 {&length, "00:00:00", 8, "3.45", "3:45:"},
-                 {&length, "00:00:00", 6, "45", "00:00:45"}};
-    for (const auto &[field, before, caret, typed, after] : cases)
-        for (const bool pasted : {false, true}) {
-            field->setFocus(Qt::TabFocusReason);
-            field->setText(before);
-            field->setCursorPosition(caret);
-            QApplication::clipboard()->setText(typed);
-            if (pasted)
-                QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
-            else
-                QTest::keyClicks(field, typed);
-            EXPECT_EQ(field->text(), after) << caret << typed.toStdString() << pasted;
-        }
-}
-
-// What stood there before must not mix with what is typed, however it is written.
-TEST(Fields, ReplaceTheirValueByWhatIsTyped) {
+// Every way in gives the same, and nothing of what stood there before mixes with it.
+TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
     QWidget window;
     QLineEdit other(&window);
+    NumberEdit worth(12, true, &window);
     DateEdit date(&window);
-    TimeEdit length(false, &window), track(true, &window);
-    MaskedEdit worth(12, 0, true, &window);
+    TimeEdit film(TimeEdit::Of::Film, &window), disc(TimeEdit::Of::Disc, &window),
+        track(TimeEdit::Of::Track, &window);
     window.show();
     window.activateWindow();
     letEventsThrough();
     const QString soon = QString::number(QDate::currentDate().year() + 5);
     const struct {
-        PlacesEdit *field;
-        QString typed, shown;
-    } cases[] = {{&date, "7/4/1999", "07-04-1999"},
+        ValueEdit *field;
+        QString text, shown;
+    } cases[] = {{&worth, "9000", "9.000"},
+                 {&worth, "1.250", "1.250"},
+                 {&worth, "8.000", "8.000"},
+                 {&worth, "12,50", "13"},
+                 {&worth, "24 000", "24.000"},
+                 {&date, "5-3-98", "05-03-1998"},
+                 {&date, "05031998", "05-03-1998"},
                  {&date, "070499", "07-04-1999"},
+                 {&date, "5/3/98", "05-03-1998"},
                  {&date, "31.10." + soon.right(2), "31-10-" + soon},
                  {&date, "31-02-2020", "31-02-2020"}, // no date, but not lost either
-                 {&length, "1:30:00", "01:30:00"},
-                 {&length, "1:30", "01:30:00"},
-                 {&length, "90", "01:30:00"},
-                 {&track, "3:45", "00:03:45"},
-                 {&track, "0345", "00:03:45"},
-                 {&track, "74.10", "01:14:10"},
-                 {&worth, "1.250", "1.250"},
-                 {&worth, "12,50", "13"}};
-    for (const auto &[field, typed, shown] : cases) {
-        date.setRawData("31121997");
-        length.setValue(45296);
-        track.setValue(45296);
-        worth.setValue(987654);
-        for (const bool pasted : {false, true}) {
-            other.setFocus();
+                 {&film, "1:45:00", "1:45:00"},
+                 {&film, "1:30", "1:30:00"},
+                 {&film, "0130", "1:30:00"},
+                 {&film, "105", "1:45:00"},
+                 {&film, "0:75:00", "1:15:00"},
+                 {&film, "1h 45m", "1:45:00"},
+                 {&film, "1 ora e 45 minuti", "1:45:00"},
+                 {&film, "105'", "1:45:00"},
+                 {&film, "1:045", "1:045"},
+                 {&disc, "105", "1:45:00"},
+                 {&disc, "74.10", "1:14:10"},
+                 {&track, "412", "0:04:12"},
+                 {&track, "0345", "0:03:45"},
+                 {&track, "3", "0:03:00"},
+                 {&track, "3:45", "0:03:45"},
+                 {&track, "3'45\"", "0:03:45"},
+                 {&track, "45s", "0:00:45"}};
+    const QList<std::pair<const char *, std::function<void(ValueEdit *, const QString &)>>> ways{
+        {"typed", [](ValueEdit *field, const QString &text) { QTest::keyClicks(field, text); }},
+        {"key",
+         [](ValueEdit *field, const QString &) { QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier); }},
+        {"menu",
+         [](ValueEdit *field, const QString &) {
+             QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
+             QApplication::sendEvent(field, &event);
+             QWidget *menu = QApplication::activePopupWidget();
+             for (QAction *action : menu->actions())
+                 if (action->text().endsWith("Ctrl+V")) action->trigger();
+             menu->close();
+         }},
+        {"dropped", [](ValueEdit *field, const QString &text) {
+             QMimeData data;
+             data.setText(text);
+             QDragEnterEvent over({30, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+             QApplication::sendEvent(field, &over);
+             QDropEvent event({30, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+             QApplication::sendEvent(field, &event);
+         }}};
+    for (const auto &[field, text, shown] : cases)
+        for (const auto &[way, enter] : ways) {
+            worth.setValue(120000);
+            date.setRawData("31121997");
+            for (TimeEdit *time : {&film, &disc, &track})
+                time->setValue(45296);
             field->setFocus(Qt::TabFocusReason);
-            QApplication::clipboard()->setText(typed);
-            if (pasted)
-                QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
-            else
-                QTest::keyClicks(field, typed);
+            QApplication::clipboard()->setText(text);
+            enter(field, text);
             other.setFocus();
-            EXPECT_EQ(field->text(), shown) << typed.toStdString() << pasted;
+            EXPECT_EQ(field->text(), shown) << text.toStdString() << ' ' << way;
         }
-    }
-    EXPECT_EQ(worth.value(), 13);
-    worth.setFocus(Qt::TabFocusReason);
-    worth.selectAll();
-    QApplication::clipboard()->setText("L. 24.000");
-    QTest::keyClick(&worth, Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(worth.value(), 24000);
-    date.setFocus(Qt::TabFocusReason);
-    QTest::keyClick(&date, Qt::Key_Delete);
-    EXPECT_EQ(date.rawData(), "");
+    const std::pair<QString, QString> pasted[] = {
+        {"L. 24.000", "24.000"},   {"Lit.24.000\n", "24.000"}, {"12,50 €", "13"}, {"12,50€", "13"},
+        {"24.000 lire", "24.000"}, {"Roma", "120.000"},        {"", "120.000"}};
+    for (const auto &[text, shown] : pasted)
+        for (const auto &[way, enter] : ways) {
+            if (way == ways[0].first || text.isEmpty()) continue;
+            worth.setValue(120000);
+            worth.setFocus(Qt::TabFocusReason);
+            QApplication::clipboard()->setText(text);
+            enter(&worth, text);
+            other.setFocus();
+            EXPECT_EQ(worth.text(), shown) << text.toStdString() << ' ' << way;
+        }
 }
 
 TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
@@ -601,15 +599,12 @@ TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
 
 TEST(TextBox, PastedTextStaysInOneLine) {
     TextBox title(100);
-    MaskedEdit code(0, 30);
-    for (QLineEdit *edit : {static_cast<QLineEdit *>(&title), static_cast<QLineEdit *>(&code)}) {
-        QApplication::clipboard()->setText("La\r\nnotte\te\nil");
-        edit->setText("xy");
-        edit->setCursorPosition(1);
-        edit->paste();
-        EXPECT_EQ(edit->text(), "xLa notte e ily");
-        EXPECT_EQ(edit->cursorPosition(), 14);
-    }
+    QApplication::clipboard()->setText("La\r\nnotte\te\nil");
+    title.setText("xy");
+    title.setCursorPosition(1);
+    title.paste();
+    EXPECT_EQ(title.text(), "xLa notte e ily");
+    EXPECT_EQ(title.cursorPosition(), 14);
 }
 
 TEST(Formats, AreItalianEverywhere) {
@@ -617,7 +612,7 @@ TEST(Formats, AreItalianEverywhere) {
         QVariant value;
         QString format, text;
     } values[] = {{1234567, "#,##0", "1.234.567"}, {1234, "#,##0", "1.234"},
-                  {0.125, "##0.0%", "12,5%"},      {29221, "dd-mm-yyyy", "01-01-1980"},
+                  {0.125, "##0.0%", "12,5%"},      {29221.75, "dd-mm-yyyy", "01-01-1980"},
                   {90061, "hh:mm:ss", "25:01:01"}, {QVariant(), "#,##0", ""},
                   {1234.5, "", "1234,5"},          {-1, "Sì/No", "Sì"},
                   {"abc", "#,##0", "abc"}};
