@@ -183,6 +183,8 @@ void CampoSuccessivo(const FormContext &form) {
 
 bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
     static bool telling = false; // the message itself lets further complaints through
+    static const QHash<QString, QString> wanted{{"TXTDTA", "una data valida"},
+                                                {"TXTTIM", "ore, minuti e secondi"}};
     const auto &fields = aCampi[form.collection];
     for (int i = 0; i < fields.size(); ++i) {
         const forms::Field *field = form.field(i);
@@ -192,8 +194,7 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
         {
             const QScopedValueRollback guard(telling, true);
             iMessaggio(QString("Specificare %1 per il campo %2!")
-                           .arg(fields[i].kind == "TXTDTA" ? "una data valida" : "un valore numerico",
-                                fields[i].caption),
+                           .arg(wanted.value(fields[i].kind, "un valore numerico"), fields[i].caption),
                        0);
         }
         if (!window) return true;

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QKeyEvent>
+#include <QMenuBar>
 #include <QMimeData>
 #include <QRegularExpressionValidator>
 #include <QSignalBlocker>
@@ -110,16 +111,22 @@ ValueEdit::ValueEdit(int digits, const QString &separators, QWidget *parent)
     setValidator(new Fitting(this));
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
     connect(this, &QLineEdit::inputRejected, this, &beep);
+    // Another window, the menu bar and the box's own menu leave it in use.
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+        if (!now || (isVisible() && now->window() != window()) || qobject_cast<QMenuBar *>(now)) return;
+        const bool wasInUse = std::exchange(inUse_, now == this);
+        if (wasInUse != inUse_) settle();
+    });
 }
 
-// Digits and what stands between them, or a text from elsewhere that can be read as a whole.
+// Digits and what stands between them, also around words that were there before, or a text from elsewhere
+// that can be read as a whole.
 bool ValueEdit::fits(const QString &text) const {
-    const QString whole = text.section(',', 0, 0);
+    const QString whole = text.section(',', 0, 0), former = displayText(); // still, while a change is judged
     const auto isDigit = [](QChar c) { return c.isDigit(); };
-    const auto isTyped = [this](QChar c) { return c.isDigit() || separators_.contains(c); };
+    const auto isTyped = [&](QChar c) { return isDigit(c) || separators_.contains(c) || former.contains(c); };
     return std::count_if(whole.begin(), whole.end(), isDigit) <= digits_ &&
-           (std::all_of(text.begin(), text.end(), isTyped) ||
-            (!text.startsWith('-') && read(text.simplified()).isValid()));
+           (std::all_of(text.begin(), text.end(), isTyped) || read(text.simplified()).isValid());
 }
 
 QVariant ValueEdit::value() const {
@@ -135,21 +142,18 @@ void ValueEdit::display(const QVariant &value) {
     const QSignalBlocker blocker(this);
     value_ = value.isNull() ? read({}) : value;
     setText(shown_ = written(value_));
-    startOver();
+    home(false);
+    untouched_ = true;
 }
 
 bool ValueEdit::isValid() const {
     return text().simplified().isEmpty() || value().isValid();
 }
 
-void ValueEdit::startOver() {
-    home(false);
-    untouched_ = true;
-}
-
-// What cannot be read stays as it is.
 void ValueEdit::settle() {
-    isValid() ? display(value()) : startOver();
+    if (isValid()) return display(value());
+    selectAll(); // what cannot be read stays, to be typed over
+    untouched_ = true;
 }
 
 void ValueEdit::replaceBy(const QString &text) {
@@ -159,25 +163,14 @@ void ValueEdit::replaceBy(const QString &text) {
     untouched_ = false;
 }
 
-// Another window, the menu bar and the box's own menu leave it in use.
-static bool staysInUse(const QFocusEvent &event) {
-    return event.reason() == Qt::ActiveWindowFocusReason || event.reason() == Qt::PopupFocusReason ||
-           event.reason() == Qt::MenuBarFocusReason;
-}
-
 void ValueEdit::focusInEvent(QFocusEvent *event) {
     QLineEdit::focusInEvent(event);
-    if (!staysInUse(*event)) settle();
     entering_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::ActiveWindowFocusReason;
-}
-
-void ValueEdit::focusOutEvent(QFocusEvent *event) {
-    QLineEdit::focusOutEvent(event);
-    if (!staysInUse(*event)) settle();
 }
 
 void ValueEdit::keyPressEvent(QKeyEvent *event) {
     static const QList<int> arrows{Qt::Key_Left, Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
+    static const QRegularExpression digits("^\\d\\d$");
     const int key = event->key(), at = cursorPosition();
     if (key == Qt::Key_Return || key == Qt::Key_Enter) settle();
     const QString typed = isCommand(*event) ? QString() : event->text();
@@ -189,8 +182,8 @@ void ValueEdit::keyPressEvent(QKeyEvent *event) {
         untouched_ = false;
     }
     // Where no further digit has room, it takes the place of the next one.
-    const bool overDigit = types && typed[0].isDigit() && !hasSelectedText() && text().mid(at, 1) >= "0";
-    if (overDigit && !fits(text().insert(at, typed))) cursorForward(true);
+    const bool beforeDigit = !hasSelectedText() && digits.match(typed + text().mid(at, 1)).hasMatch();
+    if (beforeDigit && !fits(text().insert(at, typed))) cursorForward(true);
     QLineEdit::keyPressEvent(event);
 }
 
@@ -225,10 +218,10 @@ void ValueEdit::contextMenuEvent(QContextMenuEvent *event) {
 }
 
 void ValueEdit::dropEvent(QDropEvent *event) {
-    if (!untouched_) return QLineEdit::dropEvent(event);
     setFocus();
     replaceBy(event->mimeData()->text());
-    event->acceptProposedAction();
+    event->setDropAction(Qt::CopyAction); // the text may not fit, and stays where it was
+    event->accept();
 }
 
 // "L. 24.000", "12,50 €"
@@ -249,7 +242,7 @@ QVariant NumberEdit::read(const QString &text) const {
 }
 
 QString NumberEdit::written(const QVariant &value) const {
-    return formatValue(value, grouped_ && !hasFocus() ? "#,##0" : QString());
+    return formatValue(value, grouped_ && !inUse() ? "#,##0" : QString());
 }
 
 // ---- DateEdit
@@ -305,7 +298,8 @@ QVariant TimeEdit::read(const QString &typed) const {
     if (!parts.hasMatch()) parts = units.match(text);
     if (!parts.hasMatch()) return {};
     const auto part = [&](int i) { return parts.captured(i).toLongLong(); };
-    return (part(1) * 3600 + part(2) * 60 + part(3)) / (minutesFirst ? 60 : 1);
+    const qlonglong seconds = part(1) * 3600 + part(2) * 60 + part(3);
+    return minutesFirst ? seconds / 60 : seconds;
 }
 
 QString TimeEdit::written(const QVariant &value) const {

@@ -196,8 +196,9 @@ protected:
     virtual QVariant read(const QString &text) const = 0; // invalid: it cannot be read
     virtual QString written(const QVariant &value) const = 0;
 
+    bool inUse() const { return inUse_; }
+
     void focusInEvent(QFocusEvent *event) override;
-    void focusOutEvent(QFocusEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
@@ -209,7 +210,6 @@ protected:
 private:
     bool fits(const QString &text) const;
     void display(const QVariant &value);
-    void startOver();
     void settle();
     void replaceBy(const QString &text);
 
@@ -217,6 +217,7 @@ private:
     QString separators_;
     QVariant value_; // as long as the text is shown_
     QString shown_;
+    bool inUse_ = false;    // entered, and not left for another field
     bool untouched_ = true; // since it was entered
     bool entering_ = false; // the next click brought the keys here
     bool held_ = false;     // the pointer moves no caret until the button is up

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QHeaderView>
+#include <QMenuBar>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollBar>
@@ -215,6 +216,16 @@ TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {
     EXPECT_EQ(title.text(), "Viola");
 }
 
+TEST_F(Bound, WhatIsTypedReplacesTheYearOfTheNextRowToo) {
+    rows->rows[1][1] = 1954;
+    form.setRecordset(rows);
+    year.setFocus();
+    QTest::keyClicks(&year, "1954");
+    rows->moveNext();
+    QTest::keyClicks(&year, "2001");
+    EXPECT_EQ(year.text(), "2001");
+}
+
 TEST_F(Bound, AFailedWriteKeepsEditAndRow) {
     rows->full = true;
     title.setText("Rosa canina");
@@ -359,36 +370,109 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     EXPECT_EQ(memo.value().toString().size(), 30000);
 }
 
-// A full field that takes no key would leave the user stuck.
-TEST(Fields, EnteredNumbersAndDatesAreTypedOver) {
-    QWidget window;
-    QLineEdit first(&window);
-    NumberEdit year(4, false, &window);
+TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
+    QWidget window, elsewhere;
+    QLineEdit other(&window);
+    QMenuBar bar(&window);
+    NumberEdit year(4, false, &window), worth(12, true, &window);
     DateEdit date(&window);
-    year.move(0, 40);
-    date.move(0, 80);
-    year.setValue(1995);
-    date.setRawData("31121999");
     window.show();
     window.activateWindow();
     letEventsThrough();
-    for (QLineEdit *field : QList<QLineEdit *>{&year, &date}) {
-        QTest::mouseClick(field, Qt::LeftButton, {}, {field->width() - 5, 10});
+    const auto click = [](ValueEdit *field, int from, int to) {
+        QTest::mousePress(field, Qt::LeftButton, {}, {from, 10});
+        QMouseEvent move(QEvent::MouseMove, QPointF(to, 10), field->mapToGlobal(QPointF(to, 10)),
+                         Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(field, &move);
+        QTest::mouseRelease(field, Qt::LeftButton, {}, {to, 10});
+    };
+    const auto lookAt = [](QWidget &shown) {
+        shown.show();
+        shown.activateWindow();
         letEventsThrough();
-        EXPECT_EQ(field->cursorPosition(), 0);
-        EXPECT_FALSE(field->hasSelectedText());
+    };
+    const struct {
+        ValueEdit *field;
+        QVariant before;
+        std::function<void(ValueEdit *)> edit;
+        QString after;
+    } cases[] = {{&worth, 24000, [](auto *) {}, "24.000"},
+                 {&worth, 24000,
+                  [](auto *field) {
+                      QTest::keyClick(field, Qt::Key_End);
+                      QTest::keyClick(field, Qt::Key_Backspace);
+                      QTest::keyClicks(field, "5");
+                  },
+                  "24.005"},
+                 {&worth, 24000, [](auto *field) { QTest::keyClick(field, Qt::Key_Backspace); }, ""},
+                 {&worth, 24000,
+                  [&](auto *field) {
+                      other.setFocus();
+                      click(field, 30, 4);
+                      EXPECT_EQ(field->cursorPosition(), 0);
+                      EXPECT_FALSE(field->hasSelectedText());
+                      QTest::keyClicks(field, "7");
+                  },
+                  "7"},
+                 {&worth, 24000,
+                  [&](auto *field) {
+                      click(field, 80, 80);
+                      QTest::keyClicks(field, "7");
+                  },
+                  "240.007"},
+                 {&worth, 1234.75,
+                  [](auto *field) {
+                      QTest::keyClicks(field, "7");
+                      QTest::keyClick(field, Qt::Key_Z, Qt::ControlModifier);
+                      EXPECT_EQ(field->value(), 1234.75);
+                  },
+                  "1.235"},
+                 {&worth, 7,
+                  [](auto *field) {
+                      QApplication::clipboard()->setText("L. 24.000");
+                      QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
+                      for (int i = 0; i < 4; ++i)
+                          QTest::keyClick(field, Qt::Key_Backspace);
+                  },
+                  "24"},
+                 {&worth, -45,
+                  [](auto *field) {
+                      QTest::keyClick(field, Qt::Key_End);
+                      QTest::keyClick(field, Qt::Key_Backspace);
+                      QTest::keyClick(field, Qt::Key_Backspace);
+                      QTest::keyClicks(field, "6");
+                  },
+                  "-6"},
+                 {&year, 2001,
+                  [](auto *field) {
+                      QTest::keyClick(field, Qt::Key_Right);
+                      QTest::keyClick(field, Qt::Key_Right);
+                      QTest::keyClicks(field, "15");
+                  },
+                  "2015"},
+                 {&year, 2001,
+                  [&](auto *field) {
+                      QTest::keyClicks(field, "19");
+                      lookAt(elsewhere);
+                      lookAt(window);
+                      bar.setFocus(Qt::MenuBarFocusReason);
+                      field->setFocus(Qt::MenuBarFocusReason);
+                      QTest::keyClicks(field, "54");
+                  },
+                  "1954"},
+                 {&date, 29221,
+                  [](auto *field) {
+                      QTest::mouseDClick(field, Qt::LeftButton, {}, {30, 10}); // on the month
+                      QTest::keyClicks(field, "25121999");
+                  },
+                  "25-12-1999"}};
+    for (const auto &[field, before, edit, after] : cases) {
+        field->setValue(before);
+        field->setFocus(Qt::TabFocusReason);
+        edit(field);
+        other.setFocus();
+        EXPECT_EQ(field->text(), after);
     }
-    QTest::keyClicks(&date, "01022003");
-    EXPECT_EQ(date.date(), QDate(2003, 2, 1));
-    QTest::mouseDClick(&date, Qt::LeftButton, {}, {30, 10}); // on the month
-    QTest::keyClicks(&date, "25121999");
-    EXPECT_EQ(date.date(), QDate(1999, 12, 25));
-    QTest::keyClick(&date, Qt::Key_Backtab);
-    QTest::keyClicks(&year, "72");
-    EXPECT_EQ(year.value(), 72);
-    QTest::keyClick(&year, Qt::Key_Home);
-    QTest::keyClicks(&year, "8");
-    EXPECT_EQ(year.value(), 872);
 }
 
 // Every way in gives the same, and nothing of what stood there before mixes with it.
