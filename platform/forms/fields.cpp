@@ -163,11 +163,6 @@ void ValueEdit::replaceBy(const QString &text) {
     untouched_ = false;
 }
 
-void ValueEdit::focusInEvent(QFocusEvent *event) {
-    QLineEdit::focusInEvent(event);
-    entering_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::ActiveWindowFocusReason;
-}
-
 void ValueEdit::keyPressEvent(QKeyEvent *event) {
     static const QList<int> arrows{Qt::Key_Left, Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
     static const QRegularExpression digits("^\\d\\d$");
@@ -188,40 +183,35 @@ void ValueEdit::keyPressEvent(QKeyEvent *event) {
 }
 
 // The click that enters the box sets no caret and selects nothing, however unsteady it is.
-void ValueEdit::mousePressEvent(QMouseEvent *event) {
-    held_ = untouched_ && (std::exchange(entering_, false) || event->button() != Qt::LeftButton);
-    if (held_) return;
-    untouched_ = false;
-    QLineEdit::mousePressEvent(event);
-}
-
-void ValueEdit::mouseMoveEvent(QMouseEvent *event) {
-    if (!held_) QLineEdit::mouseMoveEvent(event);
-}
-
-void ValueEdit::mouseReleaseEvent(QMouseEvent *event) {
-    if (untouched_ && event->button() == Qt::MiddleButton)
-        return replaceBy(QApplication::clipboard()->text(QClipboard::Selection));
-    QLineEdit::mouseReleaseEvent(event);
-}
-
-// Qt marks one part of a date, and what is typed would run on into the others.
-void ValueEdit::mouseDoubleClickEvent(QMouseEvent *event) {
-    QLineEdit::mouseDoubleClickEvent(event);
-    selectAll();
-    held_ = true;
-}
-
-void ValueEdit::contextMenuEvent(QContextMenuEvent *event) {
-    if (untouched_) selectAll();
-    QLineEdit::contextMenuEvent(event);
-}
-
-void ValueEdit::dropEvent(QDropEvent *event) {
-    setFocus();
-    replaceBy(event->mimeData()->text());
-    event->setDropAction(Qt::CopyAction); // the text may not fit, and stays where it was
-    event->accept();
+bool ValueEdit::event(QEvent *event) {
+    const auto type = event->type();
+    const auto *mouse = dynamic_cast<QMouseEvent *>(event);
+    if (type == QEvent::FocusIn) {
+        const auto reason = static_cast<QFocusEvent *>(event)->reason();
+        entering_ = reason == Qt::MouseFocusReason || reason == Qt::ActiveWindowFocusReason;
+    } else if (type == QEvent::MouseButtonPress) {
+        held_ = untouched_ && (std::exchange(entering_, false) || mouse->button() != Qt::LeftButton);
+        untouched_ = held_;
+    } else if (type == QEvent::MouseButtonRelease && untouched_ && mouse->button() == Qt::MiddleButton) {
+        replaceBy(QApplication::clipboard()->text(QClipboard::Selection));
+        return true;
+    } else if (type == QEvent::ContextMenu && untouched_) {
+        selectAll();
+    } else if (type == QEvent::Drop) {
+        auto *drop = static_cast<QDropEvent *>(event);
+        setFocus();
+        replaceBy(drop->mimeData()->text());
+        drop->setDropAction(Qt::CopyAction); // the text may not fit, and stays where it was
+        return true;
+    }
+    if (held_ && (type == QEvent::MouseButtonPress || type == QEvent::MouseMove)) return true;
+    const bool done = QLineEdit::event(event);
+    // Qt marks one part of a date, and what is typed would run on into the others.
+    if (type == QEvent::MouseButtonDblClick) {
+        selectAll();
+        held_ = true;
+    }
+    return done;
 }
 
 // "L. 24.000", "12,50 €"

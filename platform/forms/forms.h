@@ -198,14 +198,8 @@ protected:
 
     bool inUse() const { return inUse_; }
 
-    void focusInEvent(QFocusEvent *event) override;
+    bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
-    void mousePressEvent(QMouseEvent *event) override;
-    void mouseMoveEvent(QMouseEvent *event) override;
-    void mouseReleaseEvent(QMouseEvent *event) override;
-    void mouseDoubleClickEvent(QMouseEvent *event) override;
-    void contextMenuEvent(QContextMenuEvent *event) override;
-    void dropEvent(QDropEvent *event) override;
 
 private:
     bool fits(const QString &text) const;
@@ -253,9 +247,9 @@ protected:
     QString written(const QVariant &value) const override;
 };
 
-// "1:45:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". Up to three digits
-// alone are minutes; of a track "412" is 4:12. "1:30" is hours and minutes of a film, minutes and seconds
-// else.
+// "1:45:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". "105" alone is minutes,
+// but of a track "412" is 4:12. "1:30" is hours and minutes of a film, minutes and seconds of a disc or
+// track.
 class TimeEdit : public ValueEdit {
     Q_OBJECT
 public:

@@ -376,102 +376,67 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
     QMenuBar bar(&window);
     NumberEdit year(4, false, &window), worth(12, true, &window);
     DateEdit date(&window);
-    window.show();
-    window.activateWindow();
-    letEventsThrough();
-    const auto click = [](ValueEdit *field, int from, int to) {
-        QTest::mousePress(field, Qt::LeftButton, {}, {from, 10});
-        QMouseEvent move(QEvent::MouseMove, QPointF(to, 10), field->mapToGlobal(QPointF(to, 10)),
-                         Qt::NoButton, Qt::LeftButton, {});
-        QApplication::sendEvent(field, &move);
-        QTest::mouseRelease(field, Qt::LeftButton, {}, {to, 10});
-    };
     const auto lookAt = [](QWidget &shown) {
         shown.show();
         shown.activateWindow();
         letEventsThrough();
     };
+    const auto click = [](ValueEdit *field, int from, int to) {
+        const QPointF end(to, 10);
+        QMouseEvent move(QEvent::MouseMove, end, field->mapToGlobal(end), Qt::NoButton, Qt::LeftButton, {});
+        QTest::mousePress(field, Qt::LeftButton, {}, {from, 10});
+        QApplication::sendEvent(field, &move);
+        QTest::mouseRelease(field, Qt::LeftButton, {}, {to, 10});
+    };
+    // c: one more click, u: an unsteady one, d: a double one, w: a look at another window, m: at the menu bar
+    const QHash<QChar, std::function<void(ValueEdit *)>> steps{
+        {'>', [](auto *field) { QTest::keyClick(field, Qt::Key_Right); }},
+        {'|', [](auto *field) { QTest::keyClick(field, Qt::Key_End); }},
+        {'<', [](auto *field) { QTest::keyClick(field, Qt::Key_Backspace); }},
+        {'V', [](auto *field) { QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier); }},
+        {'Z', [](auto *field) { QTest::keyClick(field, Qt::Key_Z, Qt::ControlModifier); }},
+        {'c', [&](auto *field) { click(field, 80, 80); }},
+        {'u', [&](auto *field) { click(field, 30, 4); }},
+        {'d',
+         [](auto *field) {
+             QTest::mouseDClick(field, Qt::LeftButton, {}, {30, 10});
+         }},
+        {'o', [&](auto *) { other.setFocus(); }},
+        {'w', [&](auto *) { lookAt(elsewhere), lookAt(window); }},
+        {'m', [&](auto *field) {
+             bar.setFocus(Qt::MenuBarFocusReason);
+             field->setFocus(Qt::MenuBarFocusReason);
+         }}};
     const struct {
         ValueEdit *field;
         QVariant before;
-        std::function<void(ValueEdit *)> edit;
-        QString after;
-    } cases[] = {{&worth, 24000, [](auto *) {}, "24.000"},
-                 {&worth, 24000,
-                  [](auto *field) {
-                      QTest::keyClick(field, Qt::Key_End);
-                      QTest::keyClick(field, Qt::Key_Backspace);
-                      QTest::keyClicks(field, "5");
-                  },
-                  "24.005"},
-                 {&worth, 24000, [](auto *field) { QTest::keyClick(field, Qt::Key_Backspace); }, ""},
-                 {&worth, 24000,
-                  [&](auto *field) {
-                      other.setFocus();
-                      click(field, 30, 4);
-                      EXPECT_EQ(field->cursorPosition(), 0);
-                      EXPECT_FALSE(field->hasSelectedText());
-                      QTest::keyClicks(field, "7");
-                  },
-                  "7"},
-                 {&worth, 24000,
-                  [&](auto *field) {
-                      click(field, 80, 80);
-                      QTest::keyClicks(field, "7");
-                  },
-                  "240.007"},
-                 {&worth, 1234.75,
-                  [](auto *field) {
-                      QTest::keyClicks(field, "7");
-                      QTest::keyClick(field, Qt::Key_Z, Qt::ControlModifier);
-                      EXPECT_EQ(field->value(), 1234.75);
-                  },
-                  "1.235"},
-                 {&worth, 7,
-                  [](auto *field) {
-                      QApplication::clipboard()->setText("L. 24.000");
-                      QTest::keyClick(field, Qt::Key_V, Qt::ControlModifier);
-                      for (int i = 0; i < 4; ++i)
-                          QTest::keyClick(field, Qt::Key_Backspace);
-                  },
-                  "24"},
-                 {&worth, -45,
-                  [](auto *field) {
-                      QTest::keyClick(field, Qt::Key_End);
-                      QTest::keyClick(field, Qt::Key_Backspace);
-                      QTest::keyClick(field, Qt::Key_Backspace);
-                      QTest::keyClicks(field, "6");
-                  },
-                  "-6"},
-                 {&year, 2001,
-                  [](auto *field) {
-                      QTest::keyClick(field, Qt::Key_Right);
-                      QTest::keyClick(field, Qt::Key_Right);
-                      QTest::keyClicks(field, "15");
-                  },
-                  "2015"},
-                 {&year, 2001,
-                  [&](auto *field) {
-                      QTest::keyClicks(field, "19");
-                      lookAt(elsewhere);
-                      lookAt(window);
-                      bar.setFocus(Qt::MenuBarFocusReason);
-                      field->setFocus(Qt::MenuBarFocusReason);
-                      QTest::keyClicks(field, "54");
-                  },
-                  "1954"},
-                 {&date, 29221,
-                  [](auto *field) {
-                      QTest::mouseDClick(field, Qt::LeftButton, {}, {30, 10}); // on the month
-                      QTest::keyClicks(field, "25121999");
-                  },
-                  "25-12-1999"}};
-    for (const auto &[field, before, edit, after] : cases) {
+        QString steps, after;
+    } cases[] = {{&worth, 24000, "", "24.000"},
+                 {&worth, 24000, "|<5", "24.005"},
+                 {&worth, 24000, "<", ""},
+                 {&worth, 24000, "ou7", "7"},
+                 {&worth, 24000, "c7", "240.007"},
+                 {&worth, 7, "V<<<<", "24"},
+                 {&worth, 7, "VZ", "7"},
+                 {&worth, -45, "|<<6", "-6"},
+                 {&worth, 1234.75, "7Z", "1.235"},
+                 {&year, 2001, ">>15", "2015"},
+                 {&year, 2001, "|5", "2001"},
+                 {&year, 2001, "19wm54", "1954"},
+                 {&date, 29221, "19w-12m-99", "19-12-1999"},
+                 {&date, 29221, "d25121999", "25-12-1999"}};
+    lookAt(window);
+    QApplication::clipboard()->setText("L. 24.000");
+    for (const auto &[field, before, typed, after] : cases) {
         field->setValue(before);
         field->setFocus(Qt::TabFocusReason);
-        edit(field);
+        EXPECT_EQ(field->cursorPosition(), 0);
+        EXPECT_FALSE(field->hasSelectedText());
+        for (const QChar step : typed)
+            steps.value(step, [step](auto *box) { QTest::keyClick(box, step.toLatin1()); })(field);
         other.setFocus();
-        EXPECT_EQ(field->text(), after);
+        EXPECT_EQ(field->text(), after) << before.toString().toStdString() << ' ' << typed.toStdString();
+        EXPECT_TRUE(before != 1234.75 || field->value() == before) << "decimals of another program";
     }
 }
 
