@@ -109,7 +109,10 @@ ValueEdit::ValueEdit(int digits, const QString &separators, QWidget *parent)
         const ValueEdit *edit;
     };
     setValidator(new Fitting(this));
-    connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+    connect(this, &QLineEdit::textChanged, this, [this] {
+        markChanged();
+        untouched_ = false;
+    });
     connect(this, &QLineEdit::inputRejected, this, &beep);
     // Another window, the menu bar and the box's own menu leave it in use.
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
@@ -160,25 +163,30 @@ void ValueEdit::replaceBy(const QString &text) {
     if (text.isEmpty()) return;
     selectAll();
     insert(text);
-    untouched_ = false;
 }
 
 void ValueEdit::keyPressEvent(QKeyEvent *event) {
     static const QList<int> arrows{Qt::Key_Left, Qt::Key_Right, Qt::Key_Home, Qt::Key_End};
-    static const QRegularExpression digits("^\\d\\d$");
+    static const QRegularExpression longMinutes(":\\d{3}");
     const int key = event->key(), at = cursorPosition();
     if (key == Qt::Key_Return || key == Qt::Key_Enter) settle();
     const QString typed = isCommand(*event) ? QString() : event->text();
     const bool types = !typed.isEmpty() && typed[0].isPrint();
     const bool pastes = event->matches(QKeySequence::Paste) && !QApplication::clipboard()->text().isEmpty();
     if (types || pastes || key == Qt::Key_Delete || key == Qt::Key_Backspace) {
-        if (std::exchange(untouched_, false)) selectAll();
+        if (untouched_) selectAll();
     } else if (arrows.contains(key)) {
         untouched_ = false;
     }
-    // Where no further digit has room, it takes the place of the next one.
-    const bool beforeDigit = !hasSelectedText() && digits.match(typed + text().mid(at, 1)).hasMatch();
-    if (beforeDigit && !fits(text().insert(at, typed))) cursorForward(true);
+    // Where no further digit has room, it takes the place of the next one, also behind a separator, and a
+    // separator that of the one that stands there.
+    if (types && !hasSelectedText() && at < text().size()) {
+        const QString longer = text().insert(at, typed);
+        const bool separated = separators_.contains(text().at(at));
+        const bool full = typed[0].isDigit() && (!fits(longer) || longer.contains(longMinutes));
+        if (full && separated) cursorForward(false);
+        if (full || (separated && separators_.contains(typed))) cursorForward(true);
+    }
     QLineEdit::keyPressEvent(event);
 }
 
@@ -216,7 +224,7 @@ bool ValueEdit::event(QEvent *event) {
 
 // "L. 24.000", "12,50 €"
 static QString withoutWords(QString text) {
-    static const QRegularExpression words(R"(^\D*[^-\d.,]\.?(?=\d)|[ \p{Sc}]\D*$)");
+    static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[ \p{Sc}]\D*$)");
     return text.remove(words);
 }
 
@@ -227,7 +235,7 @@ NumberEdit::NumberEdit(int digits, bool grouped, QWidget *parent)
 
 QVariant NumberEdit::read(const QString &text) const {
     bool ok = false;
-    const double number = parseNumber(withoutWords(text).remove(' '), &ok);
+    const double number = parseNumber(withoutWords(text).replace(' ', '.'), &ok);
     return ok ? QVariant(qRound64(number)) : QVariant();
 }
 

@@ -53,16 +53,16 @@ double parseNumber(const QString &text, bool *ok) {
 }
 
 QDate parseDate(const QString &text) {
-    static const QRegularExpression pattern(R"(^(\d{1,2})([-/.])(\d{1,2})\2(\d{4}|\d{2})$)");
+    static const QRegularExpression pattern(R"(^(\d{1,2})[-/.](\d{1,2})[-/.](\d{4}|\d{2})$)");
     const auto match = pattern.match(text.trimmed());
     if (!match.hasMatch()) return {};
-    int year = match.captured(4).toInt();
-    if (match.capturedLength(4) == 2) {
+    int year = match.captured(3).toInt();
+    if (match.capturedLength(3) == 2) {
         const int latest = QDate::currentDate().year() + 20;
         year += latest - latest % 100;
         if (year > latest) year -= 100;
     }
-    return QDate(year, match.captured(3).toInt(), match.captured(1).toInt());
+    return QDate(year, match.captured(2).toInt(), match.captured(1).toInt());
 }
 
 } // namespace forms

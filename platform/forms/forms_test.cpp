@@ -376,6 +376,7 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
     QMenuBar bar(&window);
     NumberEdit year(4, false, &window), worth(12, true, &window);
     DateEdit date(&window);
+    TimeEdit film(TimeEdit::Of::Film, &window);
     const auto lookAt = [](QWidget &shown) {
         shown.show();
         shown.activateWindow();
@@ -424,7 +425,12 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
                  {&year, 2001, "|5", "2001"},
                  {&year, 2001, "19wm54", "1954"},
                  {&date, 29221, "19w-12m-99", "19-12-1999"},
-                 {&date, 29221, "d25121999", "25-12-1999"}};
+                 {&date, 29221, "d25121999", "25-12-1999"},
+                 {&date, 29221, ">7041999", "07-04-1999"},
+                 {&date, 29221, ">7/04/1999", "07-04-1999"},
+                 {&date, 29221, ">7/", "07-01-1980"},
+                 {&film, 6300, ">>530", "1:53:00"},
+                 {&film, 6300, ">2", "12:45:00"}};
     lookAt(window);
     QApplication::clipboard()->setText("L. 24.000");
     for (const auto &[field, before, typed, after] : cases) {
@@ -460,6 +466,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
                  {&worth, "8.000", "8.000"},
                  {&worth, "12,50", "13"},
                  {&worth, "24 000", "24.000"},
+                 {&worth, "12 15", "12 15"}, // two numbers are none
                  {&date, "5-3-98", "05-03-1998"},
                  {&date, "05031998", "05-03-1998"},
                  {&date, "070499", "07-04-1999"},
@@ -513,12 +520,14 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
             field->setFocus(Qt::TabFocusReason);
             QApplication::clipboard()->setText(text);
             enter(field, text);
+            QTest::keyClick(field, Qt::Key_Backspace); // typing goes on behind it
+            QTest::keyClicks(field, text.right(1));
             other.setFocus();
             EXPECT_EQ(field->text(), shown) << text.toStdString() << ' ' << way;
         }
     const std::pair<QString, QString> pasted[] = {
-        {"L. 24.000", "24.000"},   {"Lit.24.000\n", "24.000"}, {"12,50 €", "13"}, {"12,50€", "13"},
-        {"24.000 lire", "24.000"}, {"Roma", "120.000"},        {"", "120.000"}};
+        {"L. 24.000", "24.000"},   {"Lit.24.000\n", "24.000"}, {"12,50 €", "13"},     {"12,50€", "13"},
+        {"24.000 lire", "24.000"}, {"Roma", "120.000"},        {"- 5,00", "120.000"}, {"", "120.000"}};
     for (const auto &[text, shown] : pasted)
         for (const auto &[way, enter] : ways) {
             if (way == ways[0].first || text.isEmpty()) continue;
