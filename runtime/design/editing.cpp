@@ -158,6 +158,7 @@ void resize(Document &document, Layout &layout, const Selection &selection, cons
     eachUnlocked(layout, selection, [&](const Block &block) {
         for (int i = block.first; i <= block.last; ++i) {
             LaidObject &object = layout.objects[size_t(i)];
+            keepBreaks(document, object);
             const Rect16 old = object.rect;
             Rect16 rect{mapped(old.left, from.left, from.right, to.left, to.right),
                         mapped(old.top, from.top, from.bottom, to.top, to.bottom),

@@ -633,6 +633,48 @@ TEST_F(LayoutMode, TextsThatHaveMoreRoomThanTheyNeedKeepIt) {
     EXPECT_GT(rect(2).height(), bar.height());
 }
 
+// Those of a letter, say, whoever has made it.
+TEST_F(LayoutMode, TextsThatBreakAtTheSidesOfTheirBoxesGoOnDoingSo) {
+    const Text line = "siamo lieti di invitarla alla festa che daremo in giardino. ";
+    const struct {
+        Text text;
+        bool breaks;
+    } cases[] = {{"Cara amica,\r" + line + line + "\rA presto", true},
+                 {"Gentile <<Nome>>,\r" + line + line + "\rA presto", true},
+                 {"Gentile <<Nome>>,\r<<Città>>\rA presto", true}, // they may be long
+                 {"Via Roma 1\rBologna", false}};
+    for (const auto &[text, breaks] : cases) {
+        const auto add = [&] {
+            editor().change([&](Layout &layout, Selection &selection) {
+                const int index =
+                    addText(designer.document(), layout, text, {10, 100, 260, 240},
+                            textFormat(designer.document(), {ApplicationFont, 12, Face::Plain}));
+                arrange(layout);
+                selection = {layout.objects[size_t(index)].id};
+            });
+        };
+        const auto isKept = [&] { return rect(2).width() == 250; };
+        add();
+        const LaidObject before = layout().objects[2];
+        for (int twice = 0; twice < 2; ++twice) {
+            designer.key(Qt::Key_Return);
+            designer.type((", " + line).c_str());
+            designer.key(Qt::Key_Escape);
+            EXPECT_EQ(isKept(), breaks) << text;
+        }
+        designer.key(Qt::Key_Delete);
+        add();
+        CharStyle large;
+        large.text.size = 72;
+        ASSERT_EQ(textTarget(&designer.window()).setStyle(StyleSize, large), 0);
+        EXPECT_EQ(isKept(), breaks) << text;
+        designer.key(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(rect(2), before.rect);
+        EXPECT_EQ(layout().objects[2].textFlags, before.textFlags);
+        designer.key(Qt::Key_Delete);
+    }
+}
+
 // Signs that stand for values take the room of those.
 TEST_F(LayoutMode, TextsHaveRoomForTheirValues) {
     for (const char *text : {"Bologna, //", "Alle ::", "Record @@"}) {

@@ -73,6 +73,7 @@ void DrawContent::editText(LaidObject object, const MousePress *press) {
     Document &document = m_window.document();
     // The files of the names in it may have been closed since the layout was shown.
     withMergedFields(object.data.text, [&](CatalogKey &field) { resolveField(document, field); });
+    if (object.id) keepBreaks(document, object);
     const int index = object.id ? indexOf(layout(), object.id) : -1;
     m_editor.select(index < 0 ? Selection() : Selection{idOf(layout(), blockWith(layout(), index))});
     m_textObject = std::move(object);
@@ -163,7 +164,8 @@ void DrawContent::endText() {
             object.data.field.number = formats.number, object.data.field.date = formats.date,
             object.data.field.time = formats.time;
         }
-        const unsigned flags = object.textFlags & ~unsigned(Merges | HasTab | SizedToText);
+        const unsigned flags =
+            (object.textFlags & ~unsigned(Merges | HasTab | SizedToText)) | (before.textFlags & Wraps);
         object.textFlags =
             uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
         fitText(document, layout, index, !roomy);

@@ -132,6 +132,7 @@ static int titleOf(const Layout &layout, int end) {
 
 // In the style of its first letter.
 static void setTitle(Document &document, Layout &layout, int text, const Text &title) {
+    keepBreaks(document, layout.objects[size_t(text)]);
     StyledText &own = layout.objects[size_t(text)].data.text;
     own = withMergedKeys(document, {title, own.styles, own.paras});
     if (own.styles.size() > 1) own.styles.resize(1);

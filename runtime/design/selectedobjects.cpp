@@ -171,6 +171,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                 LaidObject &object = layout.objects[size_t(i)];
                 if (!fits(object)) continue;
                 const LaidObject before = object;
+                keepBreaks(document, object);
                 const bool isText = object.kind == LayoutObject::TextObject,
                            roomy = isText && isRoomy(document, object);
                 use(object);

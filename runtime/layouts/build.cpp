@@ -241,11 +241,34 @@ static StyledText longest(Document &document, const ObjectData &data, bool merge
     });
 }
 
+static bool isQuarter(const LayoutObject &object) {
+    return object.rotation % 1800 != 0 && object.rotation % 900 == 0;
+}
+
+static Rect16 uprightRect(const LayoutObject &object) {
+    return isQuarter(object) ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
+}
+
+void keepBreaks(Document &document, LaidObject &object) {
+    const bool merges = object.textFlags & Merges;
+    if (object.kind != LayoutObject::TextObject || object.textFlags & (Wraps | SizedToText) ||
+        !(merges || object.textFlags & ManyLines))
+        return;
+    const Rect16 box = insetRect(uprightRect(object), 1, 1);
+    const TextLook look = textLook(object.data.field.text, &document, 1);
+    const StyledText text = longest(document, object.data, merges);
+    const TextSize own = measureText(box, text, look, false);
+    // How long values are is not known here: they break where there is room for another line.
+    const bool breaks = merges ? box.height() >= own.height + object.data.field.text.lineHeight
+                               : measureText(box, text, look, true).lines > own.lines;
+    if (breaks) object.textFlags |= Wraps;
+}
+
 void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
     LayoutObject &object = layout.objects[size_t(index)];
     const ObjectData &data = layout.objects[size_t(index)].data;
-    const bool quarter = object.rotation % 1800 != 0 && object.rotation % 900 == 0;
-    Rect16 rect = quarter ? RotateRectQuarter(object.rect, object.rotation) : object.rect;
+    const bool quarter = isQuarter(object);
+    Rect16 rect = uprightRect(object);
     const TextLook look = textLook(data.field.text, &document, 1);
     const StyledText text = longest(document, data, object.textFlags & Merges);
     const TextSize needed = measureText(insetRect(rect, 1, 1), text, look, object.textFlags & Wraps);

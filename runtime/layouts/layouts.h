@@ -214,6 +214,9 @@ int addButton(Document &document, Layout &layout, const Text &text, const Rect16
 // A text object takes the room that its text needs; one that wraps keeps its width, and one in a box of its
 // own size only grows. `mayShrink` false: the person has just made it that large.
 void fitText(Document &document, Layout &layout, int object, bool mayShrink = true);
+// To be called before a text, its format or its box changes: where its lines break at the side of its box
+// they go on doing so.
+void keepBreaks(Document &document, LaidObject &object);
 
 // A layout for a file that has none: `form` one field below the other, else a list. `heading`: above them,
 // else the file's title.
