@@ -50,11 +50,14 @@ protected:
         text.replace('.', locale().decimalPoint());
         return QDoubleSpinBox::validate(text, at);
     }
-    // Undo is the menu's command, unless there is something typed to undo here.
+    // Undo is the menu's command, unless there is something typed to undo here; Ctrl+U always is.
     bool event(QEvent *event) override {
-        const bool undoes = event->type() == QEvent::ShortcutOverride &&
-                            static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo);
-        return (undoes && !isTyped()) || QDoubleSpinBox::event(event);
+        const auto isKey = [&](QKeySequence::StandardKey key) {
+            return event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->matches(key);
+        };
+        const bool isMenus =
+            (isKey(QKeySequence::Undo) && !isTyped()) || isKey(QKeySequence::DeleteCompleteLine);
+        return isMenus || QDoubleSpinBox::event(event);
     }
 };
 

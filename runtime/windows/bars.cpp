@@ -244,6 +244,9 @@ bool StatusArea::eventFilter(QObject *object, QEvent *event) {
         }
     }
     if (object == m_number && event->type() == QEvent::FocusOut) m_number->setValue(m_shown);
+    if (object == m_number && event->type() == QEvent::ShortcutOverride &&
+        static_cast<QKeyEvent *>(event)->matches(QKeySequence::DeleteCompleteLine))
+        return true; // a command of the menu
     return QWidget::eventFilter(object, event);
 }
 
