@@ -112,29 +112,24 @@ TEST(Design, ANewFieldRenamesNoOther) {
                    done,
                    choose(Qt::Key_Home),
                    [] { click(3); },
-                   [] { click(1); }, // deleted: the list has the keys
-                   typed("Tel"),
-                   done,
-                   [] { click(GivenUp); },
-                   choose(Qt::Key_Home),
-                   [] { click(3); },
-                   [] { click(1); },
-                   typed("Telefono"), // behind Tel
-                   done,
-                   typed("PEC"),
+                   [] { click(1); }, // deleted
+                   typed("Quattro"),
                    done,
                    choose(Qt::Key_Home),
-                   [] { click(3); },
-                   [] { click(1); },
-                   [] { item(9)->setFocus(), QTest::keyClicks(item(9), "Quattro"); },
-                   done,
+                   choose(Qt::Key_Delete),
+                   [] { click(1); }, // the next one is chosen, and the list has the keys
+                   typed("u"),
+                   choose(Qt::Key_Backspace),
+                   choose(Qt::Key_Backspace), // deletes none
+                   [] { type(9, "Primo"); },
+                   [] { click(5); },
                    [] { click(2); }});
         designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
     }
     std::string names;
     for (const Bytes &field : fieldsInOrder(designer.document()))
         names += fieldName(designer.document(), {{}, field}) + ' ';
-    EXPECT_EQ(names, "Uno Due Tre Quattro ");
+    EXPECT_EQ(names, "Tel Primo Due Tre Quattro ");
 }
 
 // Finds and groups by its values go on.

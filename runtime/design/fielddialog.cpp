@@ -8,9 +8,6 @@
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/needs.h"
 
-#include <QKeyEvent>
-#include <QWidget>
-
 namespace design {
 namespace {
 
@@ -57,49 +54,6 @@ int radioOf(const FieldDefinition &definition) {
     return FirstType + definition.dataType - TextType;
 }
 
-// What is typed in the list finds a field, or is a new one's name from somebody who does not look. Where it
-// is no field's whole name, Return chooses none, and Backspace takes back a letter in place of the field.
-class Letters : public QObject {
-public:
-    explicit Letters(List &list) : m_list(list) {}
-    void clear() { m_typed.clear(); }
-
-protected:
-    bool eventFilter(QObject *, QEvent *event) override {
-        // The dialog itself gives the list the keys back between two letters.
-        if (event->type() == QEvent::FocusIn &&
-            static_cast<QFocusEvent *>(event)->reason() != Qt::OtherFocusReason)
-            clear();
-        if (event->type() != QEvent::KeyPress) return false;
-        const auto &pressed = static_cast<const QKeyEvent &>(*event);
-        const int key = pressed.key();
-        const QString text = pressed.text();
-        if (key == Qt::Key_Return || key == Qt::Key_Enter) return !isName(std::exchange(m_typed, {}));
-        if (key == Qt::Key_Backspace && !m_typed.isEmpty()) {
-            m_typed.chop(1);
-            return true;
-        }
-        if (!text.isEmpty() && text[0].isPrint())
-            m_typed += text;
-        else if (!text.isEmpty() || (key >= Qt::Key_Home && key <= Qt::Key_PageDown))
-            clear();
-        return false;
-    }
-
-private:
-    bool isName(const QString &typed) {
-        const Row row = m_list.row(m_list.selected());
-        if (typed.isEmpty() || (!row.cells.empty() && EqualString(row.cells[0].text, toText(typed))))
-            return true;
-        m_list.select(-1);
-        m_list.hit(0);
-        return false;
-    }
-
-    List &m_list;
-    QString m_typed;
-};
-
 class FieldDialog {
 public:
     explicit FieldDialog(Document &document) : m_document(document), m_dialog(FieldTemplate) {
@@ -112,7 +66,6 @@ public:
             {{GetIndString(Texts, 5), 24}, {GetIndString(Texts, 6), 20}, {GetIndString(Texts, 7), 0}});
         list().setDoubleClickItem(Options);
         list().setDeleteItem(Delete);
-        list().widget()->installEventFilter(&m_letters);
         m_dialog.setMaxLength(Name, LongestName);
         m_dialog.setChecked(FirstType);
         m_dialog.setChecked(JoinLayout);
@@ -147,21 +100,15 @@ private:
     void update() {
         const bool chosen = !m_field.empty(), named = !typedName().empty(), changed = isChanged();
         const bool isNew = named && (!chosen || typedName() != m_entry.name);
-        const bool marked = chosen || (!named && list().selected() >= 0);
         m_dialog.enable(Create, isNew);
         m_dialog.enable(Save, changed && named);
         for (const Item item : {Options, Duplicate, Delete})
-            m_dialog.enable(item, marked);
-        m_dialog.setDefault(isNew && !chosen ? Create : changed && named ? Save : marked ? Options : Done);
+            m_dialog.enable(item, chosen);
+        m_dialog.setDefault(isNew && !chosen ? Create : changed && named ? Save : chosen ? Options : Done);
         list().setReorder(m_dialog.choice(OrderMenu) == CustomOrder + 1);
     }
 
     void handle(int item) {
-        const bool needsField = item == Options || item == Duplicate || item == Delete;
-        if (needsField && m_field.empty()) { // it was only marked
-            showField(list().selectedKey());
-            m_dialog.focus(Fields);
-        }
         switch (item) {
         case Create:
             return create(typedName());
@@ -177,7 +124,6 @@ private:
         case OrderMenu:
             return setOrder();
         case Fields:
-            if (list().lastAction() == List::Clicked) m_letters.clear();
             if (list().lastAction() == List::Moved) return storeOrder();
             if (list().selectedKey() == m_field) return;
             const bool byKeys = list().lastAction() == List::None;
@@ -320,9 +266,9 @@ private:
             return questions().report(failure);
         if (!questions().confirm(ConfirmDelete, {m_entry.name})) return;
         const int row = list().selected();
-        if (!change({m_field, {}}) || list().count() == 0) return;
-        // Marked for the keys alone: a name that is typed is a new field's.
-        list().select(std::min(row, list().count() - 1));
+        const bool byKey = m_dialog.focused() == Fields && list().lastAction() == List::Deleted;
+        if (!change({m_field, {}}) || !byKey || list().count() == 0) return; // a new name can be typed
+        showField(list().row(std::min(row, list().count() - 1)).key);
         m_dialog.focus(Fields);
     }
 
@@ -346,7 +292,6 @@ private:
 
     Document &m_document;
     dialogs::Dialog m_dialog;
-    Letters m_letters{list()};
     Bytes m_field; // the one that name and type belong to; empty: a new one
     FieldEntry m_entry;
     std::vector<Bytes> m_made;

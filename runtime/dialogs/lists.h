@@ -91,7 +91,7 @@ public:
     void setDoubleClickItem(int item);  // of the dialog: hit when a row is double-clicked
     void setDeleteItem(int item);       // the same for Delete, with a row selected
 
-    enum Action { None, Marked, Moved, Clicked };
+    enum Action { None, Marked, Moved, Clicked, Deleted };
     Action lastAction() const;
     std::function<void(int item)> hit; // set by the dialog; 0: the list itself
 
