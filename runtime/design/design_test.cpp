@@ -1,9 +1,11 @@
 #include "runtime/design/designer_test.h"
+#include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/transfer.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
+#include "runtime/pages/setup.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/leading.h"
 #include "runtime/upkeep/uses.h"
@@ -325,6 +327,29 @@ TEST(Design, LabelsFitThePaper) {
           [&] { type(5, "30"); }, [] { click(1); }, refused, [&] { type(5, "5"); }, [] { click(1); },
           refused /* a strip stays: go on */});
     EXPECT_EQ(designer.window().layout().height(), 142);
+
+    pages::Setup setup = pages::setupOf(designer.document());
+    for (const int scale : {73, 150}) { // the stickers stay as large as they are
+        setup.print.scale = int16_t(scale);
+        ASSERT_FALSE(pages::setSetup(designer.document(), setup));
+        const Layout scaled = make({[] { click(1); }});
+        EXPECT_NEAR(scaled.height() * scale / 100.0, sheet.height(), 0.5);
+        EXPECT_NEAR(scaled.header.columnWidth * scale / 100.0, sheet.header.columnWidth, 0.5);
+        pages::Options options = setup.options();
+        options.kind = pages::EmptyForm;
+        const Rect16 room = pages::Pages(designer.document(), scaled, options).printable(1);
+        EXPECT_EQ(room.height() / scaled.height(), 7);
+    }
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    const Layout &drawn = editorOf(designer.document()).layout();
+    const int height = drawn.height();
+    editText(designer.window(), drawn.objects[0].id);
+    for (int line = 0; line < 20; ++line)
+        designer.key(Qt::Key_Return);
+    designer.type("CAP");
+    designer.key(Qt::Key_Escape);
+    EXPECT_GT(drawn.objects[0].rect.bottom, height);
+    EXPECT_EQ(drawn.height(), height) << "nor do longer texts make all labels higher";
 }
 
 TEST(Design, ALayoutThatNobodyHasDrawnFollowsTheFields) {

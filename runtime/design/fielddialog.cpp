@@ -56,7 +56,7 @@ int radioOf(const FieldDefinition &definition) {
 
 class FieldDialog {
 public:
-    explicit FieldDialog(Document &document) : m_document(document), m_dialog(FieldTemplate) {
+    FieldDialog(Document &document, bool joins) : m_document(document), m_dialog(FieldTemplate) {
         std::vector<dialogs::Dialog::Choice> orders;
         for (int i = 1; i <= 4; ++i)
             orders.emplace_back(GetIndString(Texts, i));
@@ -68,7 +68,7 @@ public:
         list().setDeleteItem(Delete);
         m_dialog.setMaxLength(Name, LongestName);
         m_dialog.setChecked(FirstType);
-        m_dialog.setChecked(JoinLayout);
+        m_dialog.setChecked(JoinLayout, joins);
         m_dialog.setCancelItem(Done);
         showFields({});
         m_dialog.focus(Name);
@@ -300,7 +300,8 @@ private:
 Failure defineFields(CommandCall &call) {
     endTextEdit(*call.window); // its layout may have other objects afterwards
     Document &document = call.window->document();
-    std::vector<Bytes> made = FieldDialog(document).run();
+    // What is added to a label would stand on the next one.
+    std::vector<Bytes> made = FieldDialog(document, !hasLabels(call.window->layout())).run();
     std::erase_if(made, [&](const Bytes &field) {
         FieldDefinition definition;
         return !GetFieldDefinition(document, field, definition);

@@ -7,7 +7,7 @@
 namespace design {
 namespace {
 
-constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413;
+constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413, OtherPaper = 3414;
 
 // On A4; in tenths of a millimetre. `step`: from one label to the next beside it.
 struct Sheet {
@@ -27,31 +27,44 @@ int points(int tenths) {
     return int(std::lround(tenths / 100.0 * PointsPerCentimetre));
 }
 
-int points(double centimetres) {
-    return int(std::lround(centimetres * PointsPerCentimetre));
+double centimetres(int points, double unit) { // no more than there is
+    return std::floor(points / unit * 100) / 100;
 }
 
-double centimetres(int points) { // no more than there is
-    return std::floor(points / PointsPerCentimetre * 100) / 100;
+// Whole points, but no row is lost to what they are more.
+int heightOf(double exact, int room, int down) {
+    const int height = int(std::lround(exact));
+    return down > 0 ? std::min(height, room / down) : height;
 }
 
 // The layout's own margins are the sheet's. Answers a label's width and height.
 std::optional<Rect16> useSheet(Document &document, Layout &layout, const Sheet &sheet) {
-    const pages::Sheet paper = pages::setupOf(document).sheet();
-    const int left = points(sheet.left), top = points(sheet.top), height = points(sheet.height);
-    const int step = std::min(points(sheet.step), (paper.width - left) / sheet.across);
-    const int below = paper.height - top - sheet.down * height;
-    if (step < points(sheet.width) - 1) return questions().report(TooWide), std::nullopt;
-    if (below < 0) return questions().report(TooHigh), std::nullopt;
+    const pages::Setup setup = pages::setupOf(document);
+    const pages::Sheet paper = setup.sheet();
+    const double unit = centimetre(document) / 100; // a tenth of a millimetre
+    const auto onLayout = [&](int onPaper) { return onPaper * 100 / setup.print.scale; };
+    const auto onPaper = [&](int onLayout) { return (onLayout * setup.print.scale + 99) / 100; };
+    const int left = points(sheet.left), top = points(sheet.top),
+              width = int(std::lround(sheet.width * unit));
+    const int across = onLayout(paper.width) - onLayout(left), down = onLayout(paper.height) - onLayout(top);
+    const int step = std::min(int(std::lround(sheet.step * unit)), across / sheet.across);
+    const int height = heightOf(sheet.height * unit, down, sheet.down);
+    if (step < width - 1 || height < sheet.height * unit - 1)
+        return questions().report(OtherPaper), std::nullopt;
     layout.header.flags |= FixedMargins;
-    layout.header.margins = {int16_t(left), int16_t(top), int16_t(paper.width - left - sheet.across * step),
-                             int16_t(below)};
+    layout.header.margins = {int16_t(left), int16_t(top),
+                             int16_t(paper.width - onPaper(onLayout(left) + sheet.across * step)),
+                             int16_t(paper.height - onPaper(onLayout(top) + sheet.down * height))};
     layout.header.columns = int16_t(sheet.across);
     layout.header.columnWidth = int16_t(step);
-    return Rect16{0, 0, int16_t(std::min(step, points(sheet.width))), int16_t(height)};
+    return Rect16{0, 0, int16_t(std::min(step, width)), int16_t(height)};
 }
 
 } // namespace
+
+double centimetre(Document &document) {
+    return 100 * PointsPerCentimetre / pages::setupOf(document).print.scale;
+}
 
 Rect16 printableArea(Document &document, const Layout &layout) {
     pages::Options options = pages::setupOf(document).options();
@@ -72,7 +85,9 @@ bool fitsPaper(Document &document, const Layout &layout, int across, int height)
 std::optional<Rect16> askLabels(Document &document, Layout &layout) {
     enum Item { Ok = 1, Across = 3, Width, Height, Standard = 10, Own, Sizes };
     constexpr int UsualAcross = 3, UsualDown = 7;
+    constexpr double Shown = 0.01; // centimetres: what is typed is no more exact
     const Rect16 room = printableArea(document, layout);
+    const double unit = centimetre(document);
     dialogs::Dialog dialog(529);
     std::vector<dialogs::Dialog::Choice> sizes;
     for (const Sheet &sheet : Sheets)
@@ -82,9 +97,9 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
     dialog.setRange(Across, 1, 99);
     dialog.setNumber(Across, UsualAcross);
     dialog.setRealRange(Width, 0.5, 100, 2);
-    dialog.setReal(Width, centimetres(room.width() / UsualAcross));
+    dialog.setReal(Width, centimetres(room.width() / UsualAcross, unit));
     dialog.setRealRange(Height, 0.5, 100, 2);
-    dialog.setReal(Height, centimetres(room.height() / UsualDown));
+    dialog.setReal(Height, centimetres(room.height() / UsualDown, unit));
     const auto update = [&](int) {
         dialog.enable(Sizes, dialog.checked(Standard));
         for (const int item : {int(Across), int(Width), int(Height)})
@@ -95,8 +110,11 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
         if (dialog.checked(Standard)) {
             label = useSheet(document, layout, Sheets[dialog.choice(Sizes) - 1]);
         } else {
-            const int across = dialog.number(Across), width = points(dialog.real(Width) * across),
-                      height = points(dialog.real(Height));
+            const double high = dialog.real(Height);
+            const int across = dialog.number(Across),
+                      width = int(std::lround(dialog.real(Width) * across * unit)),
+                      height = heightOf(high * unit, room.height(),
+                                        int(room.height() / ((high - Shown / 2) * unit)));
             if (!fitsPaper(document, layout, width, height)) continue;
             layout.header.columns = int16_t(across);
             layout.header.columnWidth = int16_t(width / across);

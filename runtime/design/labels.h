@@ -8,6 +8,7 @@ namespace design {
 using namespace layouts;
 
 constexpr double PointsPerCentimetre = 72 / 2.54;
+double centimetre(Document &document); // of paper, in points of the layouts: pages may be printed to a scale
 
 // Asks for the size; the layout has its columns, margins and a body then, the answer is the room on a label.
 // Absent: cancelled.

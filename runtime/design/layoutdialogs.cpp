@@ -290,9 +290,8 @@ bool hasOther(const CommandCall &call) {
 // Only labels have a height that has to suit the page's.
 bool columnsFit(Document &document, const Layout &layout) {
     if (!(layout.header.flags & InColumns)) return true;
-    const bool onlyLabels = layout.parts.size() == 1 && layout.parts[0].kind == Body;
     return fitsPaper(document, layout, layout.header.columns * layout.header.columnWidth,
-                     onlyLabels ? layout.parts[0].height : 0);
+                     hasLabels(layout) ? layout.parts[0].height : 0);
 }
 
 Failure setUpLayout(CommandCall &call) {
@@ -324,7 +323,8 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setNumber(ColumnCount, header.columns);
     dialog.setRealRange(Width, 0.1, 280, 2);
     const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
-    dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / PointsPerCentimetre);
+    const double unit = centimetre(document);
+    dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / unit);
     dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
     dialog.setChecked(Margins, header.flags & FixedMargins);
     dialog.setChecked(Facing, header.flags & FacingPages);
@@ -364,7 +364,7 @@ Failure setUpLayout(CommandCall &call) {
         // What is shown of the others is less exact than what they are.
         if (dialog.changed(ColumnCount)) header.columns = int16_t(dialog.number(ColumnCount));
         if (dialog.changed(Width) || dialog.checked(Columns) != wasInColumns)
-            header.columnWidth = int16_t(std::lround(dialog.real(Width) * PointsPerCentimetre));
+            header.columnWidth = int16_t(std::lround(dialog.real(Width) * unit));
         for (int i = 0; i < 4; ++i)
             if (dialog.changed(FirstMargin + i))
                 *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));

@@ -169,7 +169,7 @@ void DrawContent::endText() {
         object.textFlags =
             uint16_t(flags | (merges ? Merges : 0) | (stored.text.find('\t') == Text::npos ? 0 : HasTab));
         fitText(document, layout, index, !roomy);
-        growLastPart(layout, layout.objects[size_t(index)].rect.bottom - layout.height());
+        growFor(layout, layout.objects[size_t(index)].rect);
         arrange(layout);
         if (known < 0) selection = {layout.objects[size_t(index)].id};
     });

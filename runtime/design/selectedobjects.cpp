@@ -164,7 +164,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
     const bool fresh = editor.hasMade();
     std::optional<LaidObject> last;
     editor.change([&](Layout &layout, Selection &selection) {
-        int lowest = 0; // of those that have become higher
+        Rect16 lowest; // of those that have become higher
         for (const Block &block : selectedBlocks(layout, selection)) {
             locked = locked || isLocked(layout, block);
             for (int i = block.first; i <= block.last && !isLocked(layout, block); ++i) {
@@ -177,13 +177,13 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                 use(object);
                 followLine(layout, i, before);
                 if ((isField(object) || object.kind == LayoutObject::Portal) &&
-                    object.rect.bottom > before.rect.bottom)
-                    lowest = std::max<int>(lowest, object.rect.bottom);
+                    object.rect.bottom > std::max(before.rect.bottom, lowest.bottom))
+                    lowest = object.rect;
                 last = object;
                 if (isText) fitText(document, layout, i, !roomy);
             }
         }
-        growLastPart(layout, lowest - layout.height());
+        growFor(layout, lowest);
     });
     if (fresh && last) {
         passOn(document, *last);
