@@ -7,7 +7,7 @@
 namespace design {
 namespace {
 
-constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413, OtherPaper = 3414;
+constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413, OtherPaper = 3419;
 
 // On A4; in tenths of a millimetre. `step`: from one label to the next beside it.
 struct Sheet {

@@ -321,9 +321,9 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setChecked(Columns, wasInColumns);
     dialog.setRange(ColumnCount, 1, 99);
     dialog.setNumber(ColumnCount, header.columns);
-    dialog.setRealRange(Width, 0.1, 280, 2);
-    const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
     const double unit = centimetre(document);
+    dialog.setRealRange(Width, 0.1, WidestLayout / unit, 2);
+    const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
     dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / unit);
     dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
     dialog.setChecked(Margins, header.flags & FixedMargins);

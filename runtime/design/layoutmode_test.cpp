@@ -641,7 +641,8 @@ TEST_F(LayoutMode, TextsThatBreakAtTheSidesOfTheirBoxesGoOnDoingSo) {
         bool breaks;
     } cases[] = {{"Cara amica,\r" + line + line + "\rA presto", true},
                  {"Gentile <<Nome>>,\r" + line + line + "\rA presto", true},
-                 {"Gentile <<Nome>>,\r<<Città>>\rA presto", true}, // they may be long
+                 {"Gentile <<Nome>>,\r" + line + line + "\r\r\r\r\r\r\r\rA presto", true}, // the box is full
+                 {"Gentile <<Nome>>,\r<<Città>>\rA presto", true},                         // they may be long
                  {"Via Roma 1\rBologna", false}};
     for (const auto &[text, breaks] : cases) {
         const auto add = [&] {

@@ -256,12 +256,12 @@ void keepBreaks(Document &document, LaidObject &object) {
         return;
     const Rect16 box = insetRect(uprightRect(object), 1, 1);
     const TextLook look = textLook(object.data.field.text, &document, 1);
-    const StyledText text = longest(document, object.data, merges);
-    const TextSize own = measureText(box, text, look, false);
+    StyledText least = longest(document, object.data, false);
+    if (merges) least = merged(least, [](const Symbol &) { return StyledText(); });
+    const TextSize own = measureText(box, longest(document, object.data, merges), look, false);
     // How long values are is not known here: they break where there is room for another line.
-    const bool breaks = merges ? box.height() >= own.height + object.data.field.text.lineHeight
-                               : measureText(box, text, look, true).lines > own.lines;
-    if (breaks) object.textFlags |= Wraps;
+    const bool mayBreak = merges && box.height() >= own.height + object.data.field.text.lineHeight;
+    if (mayBreak || measureText(box, least, look, true).lines > own.lines) object.textFlags |= Wraps;
 }
 
 void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
