@@ -18,7 +18,8 @@ struct ImportSettings {
     CharacterSet characterSet = Utf8Set;
     bool byNames =
         false; // of a script's step: fields take the columns of their names, whatever was paired before
-    bool tookNames = false; // a person has left it at that the last time
+    bool tookNames = false;         // a person has left it at that with the last list
+    bool tookSolutionNames = false; // the same with another solution
 
     bool operator==(const ImportSettings &) const = default;
 };
@@ -41,10 +42,11 @@ Failure writeImportOrder(Document &document, const ImportOrder &order); // in an
 // ---- Pairing
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
-// The first one that an import offers, and the one of an import by names. The last order goes by the places
-// of the columns: it gives way where these hold other fields than then.
+// The first one that an import offers, and the one of an import that asks nothing. The last order goes by the
+// places of the columns: it gives way where these hold other fields than then. That of a script means the
+// places, whatever the columns are called.
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns, bool fromSolution);
+                             const std::vector<Column> &columns, bool fromSolution, const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,

@@ -5,7 +5,7 @@
 namespace exchange {
 namespace {
 
-enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4, TookNames = 8 };
+enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4, TookSolutionNames = 8, TookNames = 16 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
     ImportOrder order;
@@ -92,17 +92,16 @@ void closeUp(Document &document, const std::vector<Column> &columns, ImportOrder
     }
 }
 
-bool findScripts(FileSlot &file, const Bytes &script, FileSlot &list) {
-    const Bytes place = script + at::ImportFields;
-    return !script.empty() && !DBKeysBelow(file, place).empty() && DBFindPtr(file, place, list);
+bool hasScripts(FileSlot &file, const Bytes &script) {
+    return !script.empty() && !DBKeysBelow(file, script + at::ImportFields).empty();
 }
 
 // A file that cannot be written has its own lists, which begin empty.
 ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
     ImportOrder order;
     FileSlot own = document.lists(), file = document.read(), list;
-    if (!findScripts(file, script, list) && !DBFindPtr(own, at::ImportFields, list) &&
-        !DBFindPtr(file, at::ImportFields, list))
+    const bool isScripts = hasScripts(file, script) && DBFindPtr(file, script + at::ImportFields, list);
+    if (!isScripts && !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
         return order;
     Text entry;
     for (Bytes key; DBNext(list, key, entry);)
@@ -129,12 +128,14 @@ ImportSettings importSettings(Document &document, const Bytes &script) {
     settings.characterSet = CharacterSet(characterSet);
     settings.byNames = options & PairsNames;
     settings.tookNames = options & TookNames;
+    settings.tookSolutionNames = options & TookSolutionNames;
     return in.ok() && characterSet <= Utf8Set ? settings : ImportSettings();
 }
 
 Failure writeImportSettings(Document &document, const ImportSettings &settings) {
     const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0) |
-                        (settings.byNames ? PairsNames : 0) | (settings.tookNames ? TookNames : 0);
+                        (settings.byNames ? PairsNames : 0) | (settings.tookNames ? TookNames : 0) |
+                        (settings.tookSolutionNames ? TookSolutionNames : 0);
     ByteWriter out;
     out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
     FileSlot slot = document.lists();
@@ -162,16 +163,19 @@ Failure writeImportOrder(Document &document, const ImportOrder &order) {
 }
 
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns, bool fromSolution) {
+                             const std::vector<Column> &columns, bool fromSolution, const Bytes &script) {
     const bool named =
         std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
+    FileSlot file = document.read();
+    if (!settings.byNames && hasScripts(file, script)) return Arrangement::LastOrder;
     if (named && (settings.byNames || !hasImportOrder(document))) return Arrangement::MatchingNames;
     if (settings.byNames) return Arrangement::Names;
     ImportOrder names = byNames(document, columns, fromSolution);
     names.resize(columns.size());
     const bool isKnown = std::ranges::any_of(names, &ImportRow::imports);
+    const bool tookNames = fromSolution ? settings.tookSolutionNames : settings.tookNames;
     const bool goesByNames =
-        (settings.tookNames && isKnown) ||
+        (tookNames && isKnown) ||
         mixesNames(arranged(document, columns, Arrangement::LastOrder, fromSolution), names);
     return goesByNames ? Arrangement::MatchingNames : Arrangement::LastOrder;
 }

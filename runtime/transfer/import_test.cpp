@@ -121,23 +121,25 @@ exchange::ImportOrder orderOf(Document &document, const std::vector<const char *
     return order;
 }
 
-// Two columns were paired by hand.
+// Two columns were paired by hand, to replace records.
 TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
     const struct {
         std::vector<const char *> last;
-        const char *names, *step, *fields;
+        const char *names, *step, *fields, *shown; // without a dialog
     } cases[] = {
-        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
-        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
+        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/", "Verdi 41/"},
+        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//", "41 /"},
         // Another program's list, as every month.
-        {{"Nome", "Anni"}, "Anni,Cliente\n", "import", "Nome/Anni/"},
+        {{"Nome", "Anni"}, "Anni,Cliente\n", "import", "Nome/Anni/", "41 /"},
         // A field between them was deleted, here or in both files.
-        {{"Nome", "", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/"},
-        {{"Nome", "", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni//"},
+        {{"Nome", "", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/", "41 /"},
+        {{"Nome", "", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni//", "41 /"},
     };
-    for (const auto &[last, names, step, fields] : cases) {
-        Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
+    for (const auto &[last, names, step, fields, shown] : cases) {
+        Importing solution(std::string(People) + "script Importa\n  " + step + "\nscript Subito\n  " + step +
+                           " without dialog\n");
         Action action;
+        ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = true}));
         ASSERT_FALSE(exchange::writeImportOrder(solution.document(), orderOf(solution.document(), last)));
         ASSERT_FALSE(action.commit());
         std::string begins;
@@ -145,10 +147,47 @@ TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
             begins = rows(4);
             click(2);
         }});
-        solution.answers.files = {solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str())};
+        const std::string path = solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str());
+        solution.answers.files = {path, path};
         solution.run("Importa");
         EXPECT_EQ(begins, fields) << names << step;
+        solution.run("Subito");
+        EXPECT_EQ(solution.shown(), shown) << names << step;
     }
+}
+
+TEST(Import, AListThatWasPairedByHandStaysSoWhereACopyIsTakenByNames) {
+    Importing solution(std::string(People) + R"(
+script Subito
+  import without dialog
+file Copia.TB3
+field Nome text
+field Anni number
+table Nome | Anni
+  Bruni | 50
+)");
+    const std::string list = solution.put("a.mer", "Nome,Eta\nVerdi,41\n"),
+                      copy = solution.document().path().substr(0, solution.document().path().rfind('/')) +
+                             "/Copia.TB3";
+    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(path);
+        return solution.shown();
+    };
+    EXPECT_EQ(import(list, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
+                            press(Qt::Key_Up, Qt::ControlModifier), press(Qt::Key_Space)}),
+              "Verdi 41/");
+    for (int month = 0; month < 2; ++month) {
+        EXPECT_EQ(import(copy), "Bruni 50/");
+        EXPECT_EQ(import(list), "Verdi 41/");
+    }
+    EXPECT_EQ(import(solution.put("b.mer", "Nome\nNeri\n"),
+                     {[] { qobject_cast<QComboBox *>(item(16))->setCurrentIndex(0); }}),
+              "Neri /");
+    solution.answers.files = {list};
+    solution.run("Subito");
+    EXPECT_EQ(solution.shown(), "Verdi 41/") << "nobody would see that a script leaves it to the names";
 }
 
 // Also where scripts import in between.

@@ -127,11 +127,14 @@ public:
     Import(Document &document, CommandCall &call)
         : m_document(document), m_call(call), m_asks(showsDialog(call)), m_script(scriptFor(document, call)),
           m_settings(exchange::importSettings(document, m_script)) {
-        const bool isOwn = call.options & Step::RestoresSettings;            // a script's
-        m_settings.byNames &= isOwn;                                         // else a script left it there
-        m_settings.tookNames = exchange::importSettings(document).tookNames; // that is people's own
+        const bool isOwn = call.options & Step::RestoresSettings; // a script's
+        m_settings.byNames &= isOwn;                              // else a script left it there
+        // What people have left to the names is their own, and seen in the dialog alone.
+        const ImportSettings peoples = m_asks ? exchange::importSettings(document) : ImportSettings();
+        m_settings.tookNames = peoples.tookNames;
+        m_settings.tookSolutionNames = peoples.tookSolutionNames;
         // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
-        m_settings.replaces &= isOwn || !m_asks || !document.may(PrivilegeCreateRecords);
+        m_settings.replaces &= !m_script.empty() || !document.may(PrivilegeCreateRecords);
     }
 
     Failure run() {
@@ -202,9 +205,12 @@ private:
         if (m_document.recordCount() == 0) m_settings.replaces = false;
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        const exchange::Arrangement first = firstArrangement();
-        m_order = m_settings.byNames ? exchange::arranged(m_document, columns(), first, m_source.isSolution())
-                                     : exchange::importOrder(m_document, m_script);
+        const exchange::Arrangement first =
+            exchange::usualArrangement(m_document, m_settings, columns(), m_source.isSolution(), m_script);
+        // What a script names for fields that cannot take it is told.
+        m_order = first == exchange::Arrangement::LastOrder && !m_script.empty()
+                      ? exchange::importOrder(m_document, m_script)
+                      : exchange::arranged(m_document, columns(), first, m_source.isSolution());
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
@@ -212,22 +218,14 @@ private:
         m_isScripts = !m_script.empty() && taken == first;
         m_keepsOrder = taken == exchange::Arrangement::MatchingNames && exchange::hasImportOrder(m_document);
         // Names that all differ would bring empty records.
-        if (m_settings.byNames && std::ranges::none_of(m_order, &exchange::ImportRow::imports))
+        if (first == exchange::Arrangement::MatchingNames &&
+            std::ranges::none_of(m_order, &exchange::ImportRow::imports))
             return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
         if (!agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
-    }
-
-    // A script that names fields means the columns in their order, whatever these are called.
-    exchange::Arrangement firstArrangement() const {
-        const bool hasFields = m_call.options & Step::RestoresSettings && !m_settings.byNames &&
-                               exchange::hasImportOrder(m_document, m_script);
-        return hasFields
-                   ? exchange::Arrangement::LastOrder
-                   : exchange::usualArrangement(m_document, m_settings, columns(), m_source.isSolution());
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }

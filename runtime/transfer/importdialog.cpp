@@ -223,9 +223,10 @@ private:
         // The last order, where the names tell nothing, is no choice against them. Nor is any without names:
         // what has them begins as before.
         const auto taken = Arrangement(m_dialog.choice(ArrangementMenu));
-        m_settings.tookNames = hasNames() ? taken == Arrangement::MatchingNames ||
-                                                (m_settings.tookNames && taken == m_arrangement)
-                                          : m_settings.tookNames || !exchange::hasImportOrder(m_document);
+        if (!exchange::hasImportOrder(m_document)) m_settings.tookNames = m_settings.tookSolutionNames = true;
+        bool &tookNames = m_source.isSolution() ? m_settings.tookSolutionNames : m_settings.tookNames;
+        if (hasNames())
+            tookNames = taken == Arrangement::MatchingNames || (tookNames && taken == m_arrangement);
         m_arrangement = taken;
         const exchange::FileType *type = exchange::fileType(m_source.type);
         if (m_choseCharacters && type && !type->ownSet) m_settings.characterSet = m_source.options.characters;
