@@ -355,6 +355,30 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     EXPECT_TRUE(replaces && !adds);
 }
 
+TEST(Import, AsksWhetherNamesInTheFirstLineAreARecordBeforeItReplacesAny) {
+    constexpr int Asked = 1525;
+    const struct {
+        const char *name, *bytes;
+        int answer; // 0: it is not asked
+        const char *shown;
+    } cases[] = {
+        {"a.csv", "Anni,Nascita,Nome,Via\n30,,Neri,x\n41,,Verdi,y\n", 1, "Neri 30/Verdi 41/"},
+        {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 2, "Nome 30/Neri 30/"},
+        {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
+        {"a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 0, "Cliente 30/Neri 30/"},
+    };
+    for (const auto &[name, bytes, answer, shown] : cases) {
+        SCOPED_TRACE(bytes);
+        Importing solution;
+        solution.answers.choices = {answer ? answer : 1};
+        // Anni, Nascita and Nome are offered in this order.
+        User user({[] { click(8); }, [] { click(1); }});
+        solution.import(solution.put(name, bytes));
+        EXPECT_EQ(std::ranges::count(solution.answers.asked, Asked), answer != 0);
+        EXPECT_EQ(solution.shown(), shown);
+    }
+}
+
 TEST(Import, OnlyCharactersThatWereChosenAreKept) {
     Importing solution;
     const char *sheet = "TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n-1,"

@@ -22,7 +22,7 @@ namespace {
 enum Template { OptionsTemplate = 518, ImportTexts = 601 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
-enum Question { HiddenFields = 3350, OtherTypes = 3351 };
+enum Question { NamesFirst = 1525, HiddenFields = 3350, OtherTypes = 3351 };
 enum { MoreRows = 3902, FewerRows = 3903 }; // than records to replace
 
 bool mayImport(Document &document) {
@@ -224,8 +224,32 @@ private:
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
-        if (!agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
+        if ((m_asks && !askAboutNames()) || !agreesToLosses() || (m_asks && !askOptions()))
+            return Fail::Stopped;
         return {};
+    }
+
+    // Sheets begin with what their columns are called. Records that are replaced do not come back.
+    bool askAboutNames() {
+        enum Answer { LeaveOut = 1, IsRecord = 2 };
+        if (!m_settings.replaces || !beginsWithNames()) return true;
+        const int answer = questions().choose(NamesFirst);
+        m_leavesOutFirst = answer == LeaveOut;
+        return answer == LeaveOut || answer == IsRecord;
+    }
+
+    bool beginsWithNames() {
+        if (m_source.rows->rewind()) return false; // which is told when the rows are read
+        const Answer<exchange::Row> first = m_source.rows->next();
+        std::vector<exchange::Column> named;
+        for (size_t i = 0; first && i < first->size(); ++i)
+            if (!(*first)[i].empty() && !(*first)[i][0].shown.empty())
+                named.push_back({.name = (*first)[i][0].shown});
+        exchange::ImportOrder fields =
+            exchange::arranged(m_document, named, exchange::Arrangement::MatchingNames, false);
+        fields.resize(named.size());
+        const auto others = size_t(std::ranges::count(fields, Bytes(), &exchange::ImportRow::field));
+        return others * 2 < named.size();
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }
@@ -289,6 +313,8 @@ private:
     Failure fill() {
         exchange::RowReader &rows = *m_source.rows;
         if (Failure failure = rows.rewind()) return failure;
+        if (const auto names = m_leavesOutFirst ? rows.next() : Answer<exchange::Row>(); names.failed())
+            return names.failure();
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
         const auto progress =
             questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps, true);
@@ -373,9 +399,10 @@ private:
     exchange::ImportOrder m_order;
     exchange::Filled m_filled;
     int m_found = 0;
-    bool m_isScripts = false;  // the pairing, as it was offered: the person's own stays
-    bool m_keepsOrder = false; // the last one: files without names need it, those with names do not
-    bool m_otherTypes = false; // contents of containers for other fields, or the reverse
+    bool m_isScripts = false;      // the pairing, as it was offered: the person's own stays
+    bool m_keepsOrder = false;     // the last one: files without names need it, those with names do not
+    bool m_leavesOutFirst = false; // of the rows: it holds names
+    bool m_otherTypes = false;     // contents of containers for other fields, or the reverse
 };
 
 // Scripts hear from the command itself that the password does not allow it.
