@@ -8,14 +8,36 @@ namespace {
 
 constexpr std::string_view OurMark = "VPG1"; // other device settings are a driver's, of another computer
 
-Bytes toDevice(const Setup &setup) {
-    ByteWriter out;
-    out.raw(OurMark).u16(uint16_t(setup.width)).u16(uint16_t(setup.height));
+void writeSheet(ByteWriter &out, const Setup &setup) {
+    out.u16(uint16_t(setup.width)).u16(uint16_t(setup.height));
     for (const int16_t margin :
          {setup.margins.left, setup.margins.top, setup.margins.right, setup.margins.bottom})
         out.u16(uint16_t(margin));
-    out.pstr(setup.printer);
-    return out.bytes();
+}
+
+bool readSheet(ByteReader &in, Setup &setup) {
+    Rect16 &margins = setup.margins;
+    setup.width = in.u16();
+    setup.height = in.u16();
+    for (int16_t *margin : {&margins.left, &margins.top, &margins.right, &margins.bottom})
+        *margin = in.i16();
+    return in.ok() && setup.width >= 72 && setup.height >= 72 && margins.left >= 0 && margins.top >= 0 &&
+           margins.right >= 0 && margins.bottom >= 0 && margins.left + margins.right < setup.width &&
+           margins.top + margins.bottom < setup.height;
+}
+
+Bytes paperOf(const Setup &setup) {
+    ByteWriter out;
+    writeSheet(out, setup);
+    return out.u8(setup.print.portrait).u16(uint16_t(setup.print.scale)).bytes();
+}
+
+// Former programs read no further than the printer's name.
+Bytes toDevice(const Setup &setup) {
+    ByteWriter out;
+    out.raw(OurMark);
+    writeSheet(out, setup);
+    return out.pstr(setup.printer).u8(setup.unsaid).pstr(setup.own).bytes();
 }
 
 void fromDevice(std::string_view device, Setup &setup) {
@@ -23,18 +45,26 @@ void fromDevice(std::string_view device, Setup &setup) {
     ByteReader in(device);
     Setup read;
     in.skip(OurMark.size());
-    read.width = in.u16();
-    read.height = in.u16();
-    for (int16_t *margin : {&read.margins.left, &read.margins.top, &read.margins.right, &read.margins.bottom})
-        *margin = in.i16();
+    const bool isSound = readSheet(in, read);
     read.printer = in.pstr();
-    const bool sound = in.ok() && read.width >= 72 && read.height >= 72 && read.margins.left >= 0 &&
-                       read.margins.top >= 0 && read.margins.right >= 0 && read.margins.bottom >= 0 &&
-                       read.margins.left + read.margins.right < read.width &&
-                       read.margins.top + read.margins.bottom < read.height;
-    if (!sound) return;
+    if (!isSound || !in.ok()) return;
+    read.unsaid = in.u8();
+    read.own = in.pstr();
     read.print = setup.print;
     setup = read;
+}
+
+int16_t soundScale(int scale) {
+    return int16_t(std::clamp(scale, 10, 400));
+}
+
+Setup withOwnPaper(const Setup &file) {
+    Setup own = file;
+    ByteReader in(file.own);
+    if (!readSheet(in, own)) return file;
+    own.print.portrait = in.u8();
+    own.print.scale = soundScale(in.i16());
+    return own;
 }
 
 Setup defaults() {
@@ -73,6 +103,22 @@ void Setup::takePaper(const Setup &from) {
     print.scale = from.print.scale;
 }
 
+void Setup::complete(const Setup &file) {
+    const Setup paper = withOwnPaper(file);
+    if (unsaid & Size) std::tie(width, height) = std::tie(paper.width, paper.height);
+    if (unsaid & Direction) print.portrait = paper.print.portrait;
+    if (unsaid & Margins) margins = paper.margins;
+    if (unsaid & Scale) print.scale = paper.print.scale;
+    if (unsaid & Printer) printer = file.printer;
+    unsaid = 0;
+}
+
+void Setup::takePaperOfJob(const Setup &job) {
+    if (own.empty()) own = paperOf(*this);
+    takePaper(job);
+    if (own == paperOf(*this)) own.clear();
+}
+
 Sheet Setup::sheet() const {
     if (print.portrait) return {width, height, margins};
     return {height, width, margins};
@@ -102,7 +148,7 @@ Answer<Setup> readSetup(FileSlot slot, const Bytes &key) {
     setup.print = stored.settings;
     fromDevice(stored.device, setup);
     setup.updatesLinks = stored.recordBox;
-    setup.print.scale = int16_t(std::clamp<int>(setup.print.scale, 10, 400));
+    setup.print.scale = soundScale(setup.print.scale);
     setup.print.copies = std::max<int16_t>(1, setup.print.copies);
     return setup;
 }
@@ -125,6 +171,7 @@ Setup setupOf(Document &document) {
     const Answer<Setup> chosen = readSetup(own, at::PageSetup);
     Setup setup = chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
     setup.pdf = placeStored(document, lastPdf(document));
+    setup.unsaid = 0; // former programs put a step's setup here as it is
     return setup;
 }
 

@@ -14,9 +14,16 @@ struct Setup {
     Text printer;                   // its name; empty: the computer's
     Bytes pdf;                      // the file that was printed to last; not kept by scripts
 
+    // What a script's step says nothing of. Its values here are those that the file had when it was made.
+    enum Part : uint8_t { Size = 1, Direction = 2, Margins = 4, Scale = 8, Printer = 16, Every = 31 };
+    uint8_t unsaid = 0;
+    Bytes own; // the file's paper, while that of a script's job stands in its place; empty: it has its own
+
     void takePaper(const Setup &from); // size, direction, margins, scale: all that layouts are drawn for
-    Sheet sheet() const;               // turned as it is printed
-    Options options() const;           // for all found records
+    void complete(const Setup &file);  // with the file's own, what a step leaves unsaid
+    void takePaperOfJob(const Setup &job);
+    Sheet sheet() const;     // turned as it is printed
+    Options options() const; // for all found records
     bool operator==(const Setup &) const;
 };
 

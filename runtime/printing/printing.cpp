@@ -39,6 +39,7 @@ Failure setupCommand(CommandCall &call) {
     if (showsDialog(call)) {
         const Text offered = setup.printer;
         if (!askPaper(setup)) return Fail::Stopped;
+        setup.own.clear();
         if (const Failure failure = keep(document, offered, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
@@ -110,9 +111,10 @@ Failure keepPrinted(Document &document, const Text &offered, const Setup &chosen
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup ofFile = pages::setupOf(document);
-    const Answer<Setup> named = namedByStep(call);
+    Answer<Setup> named = namedByStep(call);
     if (named) { // the paper stays
-        ofFile.takePaper(*named);
+        named->complete(ofFile);
+        ofFile.takePaperOfJob(*named);
         if (const Failure failure = pages::setSetup(document, ofFile)) return failure;
     }
     Setup setup = withPrinter(named ? *named : ofFile);

@@ -22,14 +22,13 @@ bool isEmpty(FileSlot &slot, const Bytes &key) {
 std::vector<Kept> keptFor(Setting setting) {
     switch (setting) {
     case Setting::None:
+    case Setting::PageSetup:   // has its own way
     case Setting::ImportOrder: // imports read it where it is
         return {};
     case Setting::SortOrder:
         return {{at::SortFields}};
     case Setting::Requests:
         return {{at::RequestTree}};
-    case Setting::PageSetup:
-        return {{at::PageSetup}};
     case Setting::ExportOrder: // and the type of file last chosen
         return {{at::ExportTree, true}, {at::ExportSettings}};
     }
@@ -43,12 +42,19 @@ bool namesItsJob(const ScriptCall &script) {
     });
 }
 
-Failure bringPaper(Document &document, const Bytes &home) {
-    const Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
+Failure bringSetup(StepCall &call, const Bytes &home) {
+    Document &document = call.document;
+    Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
     if (!kept) return {};
     pages::Setup setup = pages::setupOf(document);
-    setup.takePaper(*kept);
-    return pages::setSetup(document, setup);
+    kept->complete(setup);
+    if (namesItsJob(*call.engine.current())) {
+        setup.takePaper(*kept);
+        setup.own.clear();
+        return pages::setSetup(document, setup);
+    }
+    call.engine.brought()[{document.id(), Setting::PageSetup}] = home;
+    return pages::setSetup(document, *kept);
 }
 
 } // namespace
@@ -60,8 +66,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;
-    if (setting == Setting::PageSetup && namesItsJob(*call.engine.current()))
-        return bringPaper(document, home);
+    if (setting == Setting::PageSetup) return bringSetup(call, home);
     if (setting == Setting::ImportOrder) {
         call.engine.brought()[{document.id(), setting}] = home;
         return {};

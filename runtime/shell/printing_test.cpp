@@ -253,6 +253,49 @@ paper A4 scale 73 margins 20 20 20 20
         << "a step that names its paper begins from nothing, and the paper stays";
 }
 
+TEST(Printing, AStepThatSaysNothingOfThePaperPrintsOnThatOfThePerson) {
+    const printers::TestQueue queue;
+    Program program((std::string(People) + R"(
+script Scheda
+  print current record without dialog
+script Largo
+  print landscape current record without dialog
+script Etichette
+  printer on Etichette without dialog
+)")
+                        .c_str());
+    pages::setUsualPrinter(queue.Name);
+    const auto paper = [&] {
+        const pages::Setup setup = pages::setupOf(program.document());
+        return std::tuple(setup.sheet().width, setup.sheet().height, int(setup.print.scale), setup.printer);
+    };
+    const auto choosePaper = [&](int scale) {
+        User user({[&] {
+            dialogs::item(6)->setProperty("text", scale);
+            dialogs::click(1);
+        }});
+        program.choose(2, 3);
+    };
+    choosePaper(73);
+    run(program, "Scheda");
+    EXPECT_EQ(paper(), std::tuple(595, 842, 73, ""));
+    run(program, "Stampa");
+    EXPECT_EQ(paper(), std::tuple(595, 420, 100, "")) << "its paper stays";
+    run(program, "Largo");
+    EXPECT_EQ(paper(), std::tuple(842, 595, 73, "")) << "but no other step takes it for the file's";
+    program.restart();
+    run(program, "Scheda");
+    EXPECT_TRUE(queue.last().contains("/MediaBox [0 0 595.000000 842.000000]"));
+    EXPECT_EQ(paper(), std::tuple(595, 842, 73, ""));
+    run(program, "Stampa");
+    run(program, "Etichette");
+    EXPECT_EQ(paper(), std::tuple(595, 842, 73, "Etichette"));
+    run(program, "Stampa");
+    choosePaper(80);
+    run(program, "Scheda");
+    EXPECT_EQ(paper(), std::tuple(595, 420, 80, "Etichette")) << "now the person has chosen it";
+}
+
 TEST(Printing, APdfIsProposedWhereItsSolutionLies) {
     Program program(People);
     const QDir folder = QFileInfo(program.path().c_str()).dir();

@@ -25,19 +25,23 @@ bool readPaper(Words &words, pages::Setup &setup) {
         const QSize points = QPageSize::sizePoints(size);
         setup.width = points.width();
         setup.height = points.height();
+        setup.unsaid = 0;
         return true;
     }
     PrintSettings &print = setup.print;
+    const auto said = [&](pages::Setup::Part part) { setup.unsaid &= uint8_t(~part); };
     for (const auto &[name, kind] : Kinds) {
         if (!words.take(name)) continue;
         print.printKind = kind;
         return true;
     }
-    if (words.take("landscape"))
+    if (words.take("landscape")) {
         print.portrait = false;
-    else if (words.take("on"))
+        said(pages::Setup::Direction);
+    } else if (words.take("on")) {
         setup.printer = words.text("the printer's name");
-    else if (words.take("to file"))
+        said(pages::Setup::Printer);
+    } else if (words.take("to file"))
         print.toFile = true;
     else if (words.take("collated"))
         print.collate = true;
@@ -45,11 +49,13 @@ bool readPaper(Words &words, pages::Setup &setup) {
         print.collate = false;
     else if (words.take("update links"))
         setup.updatesLinks = true;
-    else if (words.take("scale"))
+    else if (words.take("scale")) {
         print.scale = int16_t(words.number("the scale in percent"));
-    else if (words.take("margins"))
+        said(pages::Setup::Scale);
+    } else if (words.take("margins")) {
         setup.margins = readMargins(words);
-    else if (words.take("first number"))
+        said(pages::Setup::Margins);
+    } else if (words.take("first number"))
         print.firstPageNumber = words.number("the first page's number") - 1;
     else if (words.take("copies"))
         print.copies = int16_t(words.number("how many copies"));
@@ -62,7 +68,8 @@ bool readPaper(Words &words, pages::Setup &setup) {
     return true;
 }
 
-// A step that names its paper says all of it; another one prints on the file's.
+// A step that names its paper says all of it; another one prints on what the file has by then. What it has
+// now is for former programs.
 pages::Setup setupSaid(const Place &place, const std::vector<Words> &said) {
     const auto followed = [&](pages::Setup setup) {
         for (Words words : said)
@@ -70,15 +77,15 @@ pages::Setup setupSaid(const Place &place, const std::vector<Words> &said) {
             }
         return setup;
     };
-    pages::Setup none, ofFile;
-    none.width = 0;
-    if (followed(none).width != 0) return followed({});
+    pages::Setup ofFile;
     // Where the file has none, the paper usual in this computer's country is not what its readers have.
     if (const Answer<pages::Setup> own = pages::readSetup(place.document.lists(), at::PageSetup)) {
         ofFile.takePaper(*own);
         ofFile.printer = own->printer;
     }
-    return followed(ofFile);
+    ofFile.unsaid = pages::Setup::Every;
+    const pages::Setup setup = followed(ofFile);
+    return setup.unsaid & pages::Setup::Size ? setup : followed({});
 }
 
 void makePaper(Place &place, const Line &line) {

@@ -198,9 +198,13 @@ void sharePaper(const Place &place, std::optional<KeptSettings::Paper> &all,
             return KeptSettings::Paper{setupSaid(place, said), said, all->isPrinted};
         };
         const KeptSettings::Paper both = joined(all->said, own->said);
-        std::optional<pages::Setup> before = all->setup;
+        const auto values = [](pages::Setup setup) { // said or not
+            setup.unsaid = 0;
+            return std::optional(setup);
+        };
+        std::optional<pages::Setup> before = values(all->setup);
         const bool agree = prints && !all->isPrinted && both.setup == joined(own->said, all->said).setup;
-        shareOne(before, std::optional(agree ? all->setup : both.setup), "page setup", line);
+        shareOne(before, values(agree ? all->setup : both.setup), "page setup", line);
         all.emplace(both);
     } else if (own) {
         all.emplace(*own);
