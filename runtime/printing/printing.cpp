@@ -37,10 +37,13 @@ Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = setupOf(document);
     if (showsDialog(call)) {
-        const Text offered = setup.printer;
+        const Setup offered = setup;
         if (!askPaper(setup)) return Fail::Stopped;
-        setup.own.clear();
-        if (const Failure failure = keep(document, offered, setup)) return failure;
+        // Who only chooses a printer has not said that a job's paper is the file's.
+        Setup onThatPaper = setup;
+        onThatPaper.takePaper(offered);
+        if (!(onThatPaper == setup)) setup.own.clear();
+        if (const Failure failure = keep(document, offered.printer, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};

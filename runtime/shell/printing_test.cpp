@@ -291,6 +291,10 @@ script Etichette
     run(program, "Etichette");
     EXPECT_EQ(paper(), std::tuple(595, 842, 73, "Etichette"));
     run(program, "Stampa");
+    choosePaper(100);
+    run(program, "Scheda");
+    EXPECT_EQ(paper(), std::tuple(595, 842, 73, "Etichette")) << "the person has left the paper alone";
+    run(program, "Stampa");
     choosePaper(80);
     run(program, "Scheda");
     EXPECT_EQ(paper(), std::tuple(595, 420, 80, "Etichette")) << "now the person has chosen it";
