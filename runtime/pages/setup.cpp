@@ -67,6 +67,16 @@ Setup withOwnPaper(const Setup &file) {
     return own;
 }
 
+void complete(Setup &step, const Setup &file) {
+    const Setup paper = withOwnPaper(file);
+    if (step.unsaid & Setup::Size) std::tie(step.width, step.height) = std::tie(paper.width, paper.height);
+    if (step.unsaid & Setup::Direction) step.print.portrait = paper.print.portrait;
+    if (step.unsaid & Setup::Margins) step.margins = paper.margins;
+    if (step.unsaid & Setup::Scale) step.print.scale = paper.print.scale;
+    if (step.unsaid & Setup::Printer) step.printer = file.printer;
+    step.unsaid = 0;
+}
+
 Setup defaults() {
     Setup setup;
     if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem)
@@ -101,22 +111,6 @@ void Setup::takePaper(const Setup &from) {
     margins = from.margins;
     print.portrait = from.print.portrait;
     print.scale = from.print.scale;
-}
-
-void Setup::complete(const Setup &file) {
-    const Setup paper = withOwnPaper(file);
-    if (unsaid & Size) std::tie(width, height) = std::tie(paper.width, paper.height);
-    if (unsaid & Direction) print.portrait = paper.print.portrait;
-    if (unsaid & Margins) margins = paper.margins;
-    if (unsaid & Scale) print.scale = paper.print.scale;
-    if (unsaid & Printer) printer = file.printer;
-    unsaid = 0;
-}
-
-void Setup::takePaperOfJob(const Setup &job) {
-    if (own.empty()) own = paperOf(*this);
-    takePaper(job);
-    if (own == paperOf(*this)) own.clear();
 }
 
 Sheet Setup::sheet() const {
@@ -183,6 +177,15 @@ Failure setSetup(Document &document, const Setup &setup) {
     if (const Failure failed = writeSetup(slot, at::PageSetup, setup)) return failed;
     if (!pdf.empty() && !DBBigPut(slot, at::LastPdf, pdf)) return engineFailure();
     return action.commit();
+}
+
+Failure beginJob(Document &document, Setup &step) {
+    Setup file = setupOf(document);
+    complete(step, file);
+    if (file.own.empty()) file.own = paperOf(file);
+    file.takePaper(step);
+    if (file.own == paperOf(file)) file.own.clear();
+    return setSetup(document, file);
 }
 
 Kind possibleKind(Document &document, int kind) {

@@ -20,16 +20,16 @@ struct Setup {
     Bytes own; // the file's paper, while that of a script's job stands in its place; empty: it has its own
 
     void takePaper(const Setup &from); // size, direction, margins, scale: all that layouts are drawn for
-    void complete(const Setup &file);  // with the file's own, what a step leaves unsaid
-    void takePaperOfJob(const Setup &job);
-    Sheet sheet() const;     // turned as it is printed
-    Options options() const; // for all found records
+    Sheet sheet() const;               // turned as it is printed
+    Options options() const;           // for all found records
     bool operator==(const Setup &) const;
 };
 
 Setup setupOf(Document &document);
 // Kept with the file, unless that is read-only. Makes an action of its own.
 Failure setSetup(Document &document, const Setup &setup);
+// Completes a step's setup with the file's own. Its paper stays for what people print afterwards.
+Failure beginJob(Document &document, Setup &step);
 // Stored under any key, as scripts keep it; absent when there is none.
 Answer<Setup> readSetup(FileSlot slot, const Bytes &key);
 Failure writeSetup(FileSlot slot, const Bytes &key, const Setup &setup); // in an Action

@@ -113,13 +113,9 @@ Failure keepPrinted(Document &document, const Text &offered, const Setup &chosen
 
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
-    Setup ofFile = pages::setupOf(document);
     Answer<Setup> named = namedByStep(call);
-    if (named) { // the paper stays
-        named->complete(ofFile);
-        ofFile.takePaperOfJob(*named);
-        if (const Failure failure = pages::setSetup(document, ofFile)) return failure;
-    }
+    if (const Failure failure = named ? pages::beginJob(document, *named) : Failure()) return failure;
+    const Setup ofFile = pages::setupOf(document);
     Setup setup = withPrinter(named ? *named : ofFile);
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
         const Text offered = setup.printer;

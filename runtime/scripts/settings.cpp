@@ -46,13 +46,8 @@ Failure bringSetup(StepCall &call, const Bytes &home) {
     Document &document = call.document;
     Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
     if (!kept) return {};
-    pages::Setup setup = pages::setupOf(document);
-    kept->complete(setup);
-    if (namesItsJob(*call.engine.current())) {
-        setup.takePaper(*kept);
-        setup.own.clear();
-        return pages::setSetup(document, setup);
-    }
+    const Failure failure = pages::beginJob(document, *kept);
+    if (failure || namesItsJob(*call.engine.current())) return failure;
     call.engine.brought()[{document.id(), Setting::PageSetup}] = home;
     return pages::setSetup(document, *kept);
 }

@@ -262,6 +262,9 @@ script Largo
   print landscape current record without dialog
 script Etichette
   printer on Etichette without dialog
+script Bollini
+  printer on Etichette without dialog
+  print A5 landscape current record without dialog
 )")
                         .c_str());
     pages::setUsualPrinter(queue.Name);
@@ -284,6 +287,8 @@ script Etichette
     run(program, "Largo");
     EXPECT_EQ(paper(), std::tuple(842, 595, 73, "")) << "but no other step takes it for the file's";
     program.restart();
+    run(program, "Bollini");
+    EXPECT_EQ(paper(), std::tuple(595, 420, 100, ""));
     run(program, "Scheda");
     EXPECT_TRUE(queue.last().contains("/MediaBox [0 0 595.000000 842.000000]"));
     EXPECT_EQ(paper(), std::tuple(595, 842, 73, ""));

@@ -228,8 +228,11 @@ void keepSettings(Place &place, const Bytes &script, const KeptSettings &setting
     FileSlot slot = place.document.write();
     if (settings.sortOrder) demand(writeSortOrder(slot, own + at::SortFields, *settings.sortOrder), line);
     if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, settings.paper->setup), line);
-    // The others are written to the file's own places, and move from there.
     FileSlot lists = place.document.lists();
+    // What a step leaves to the file is not to depend on the country of the computer that prints.
+    if (settings.paper && settings.paper->setup.unsaid && !pages::readSetup(lists, at::PageSetup))
+        demand(pages::writeSetup(lists, at::PageSetup, {}), line);
+    // The others are written to the file's own places, and move from there.
     const auto keep = [&](const Bytes &key, const Failure &written) {
         demand(written, line);
         const bool moved = DBMakeCopy(lists, key, slot, own + key, true) && DBDelete(lists, key);
