@@ -365,7 +365,9 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecordBeforeItReplacesAny) {
         {"a.csv", "Anni,Nascita,Nome,Via\n30,,Neri,x\n41,,Verdi,y\n", 1, "Neri 30/Verdi 41/"},
         {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 2, "Nome 30/Neri 30/"},
         {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
+        {"a.csv", "Anni,Nascita,Nome\n", 1, "Rossi 30/Bianchi 20/"},
         {"a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 0, "Cliente 30/Neri 30/"},
+        {"a.mer", "Anni,Nome\n,Anni\n41,Verdi\n", 0, "Anni /Verdi 41/"},
     };
     for (const auto &[name, bytes, answer, shown] : cases) {
         SCOPED_TRACE(bytes);
@@ -465,6 +467,8 @@ script Importa
   import dati.mer without dialog
 script Scelti
   import dati.csv fields Anni - Nome without dialog
+script Subito
+  import without dialog
 )");
     const QString beside = QString::fromStdString(solution.document().path()).section('/', 0, -2);
     for (const auto &[name, bytes] :
@@ -478,7 +482,7 @@ script Scelti
         Action action;
         ASSERT_FALSE(writeImportSettings(solution.document(), {.replaces = true}));
         ASSERT_FALSE(writeImportOrder(solution.document(),
-                                      {{findFieldByName(solution.document(), "Nome")->field, true}}));
+                                      {{}, {findFieldByName(solution.document(), "Nome")->field, true}}));
         ASSERT_FALSE(action.commit());
     }
     solution.run("Importa");
@@ -493,6 +497,9 @@ script Scelti
     strange.close();
     solution.run("Importa");
     EXPECT_EQ(solution.document().recordCount(), 4) << "no name is known here";
+    solution.answers.files = {solution.put("a.csv", "Verdi\n")};
+    solution.run("Subito");
+    EXPECT_EQ(solution.document().recordCount(), 4) << "the last list had its names in the second column";
 }
 
 TEST(Import, AScriptNamesTheCharactersOfAnyType) {

@@ -217,10 +217,8 @@ private:
         if (!documentById(id)) return Fail::Stopped;
         m_isScripts = !m_script.empty() && taken == first;
         m_keepsOrder = taken == exchange::Arrangement::MatchingNames && exchange::hasImportOrder(m_document);
-        // Names that all differ would bring empty records.
-        if (first == exchange::Arrangement::MatchingNames &&
-            std::ranges::none_of(m_order, &exchange::ImportRow::imports))
-            return Fail::NothingToImport;
+        // Names that all differ, or fewer columns than the last time, would bring empty records.
+        if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
@@ -229,7 +227,7 @@ private:
         return {};
     }
 
-    // Sheets begin with what their columns are called. Records that are replaced do not come back.
+    // Sheets may begin with what their columns are called. Records that are replaced do not come back.
     bool askAboutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
         if (!m_settings.replaces || !beginsWithNames()) return true;
@@ -239,7 +237,8 @@ private:
     }
 
     bool beginsWithNames() {
-        if (m_source.rows->rewind()) return false; // which is told when the rows are read
+        const bool isSheet = std::ranges::all_of(columns(), &Text::empty, &exchange::Column::name);
+        if (!isSheet || m_source.rows->rewind()) return false; // a failure is told when the rows are read
         const Answer<exchange::Row> first = m_source.rows->next();
         std::vector<exchange::Column> named;
         for (size_t i = 0; first && i < first->size(); ++i)
