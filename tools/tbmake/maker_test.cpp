@@ -4,6 +4,7 @@
 #include "runtime/documents/relationships.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/layouts.h"
+#include "runtime/pages/setup.h"
 
 #include <QFile>
 #include <QRegularExpression>
@@ -305,6 +306,14 @@ layout L margins 10 20 30 40 facing pages columns 3 column width 150 down
     EXPECT_EQ(picture.rotation, 900);
     EXPECT_EQ(picture.data.field.pictureFormat & (Reduces | Enlarges | KeepsShape | AtLeft | AtTop),
               Reduces | Enlarges | KeepsShape | AtLeft | AtTop);
+}
+
+TEST(Maker, AStepThatLeavesThePaperToTheFilePrintsOnA4InEveryCountry) {
+    Made file("field A text\nscript S\n  print current record\n");
+    ASSERT_EQ(file.mistake, "");
+    const Answer<pages::Setup> paper = pages::readSetup(file.document->lists(), at::PageSetup);
+    ASSERT_TRUE(paper) << "else that of the computer is taken";
+    EXPECT_EQ(std::pair(paper->width, paper->height), std::pair(595, 842));
 }
 
 TEST(Maker, WhatBeginsOnAPortalsLineStandsInItsRows) {
