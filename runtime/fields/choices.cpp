@@ -139,17 +139,19 @@ int nextWith(const Text &typed, int from) {
     return -1;
 }
 
-// The choice whose whole value was typed, else the first that begins so; -1: none. A space behind is ignored.
+// The choice whose whole value was typed, else the same number, else the first that begins so; -1: none. A
+// space behind is ignored.
 int meantBy(const Text &word) {
     const Edit &e = edit();
-    int found = -1;
+    int equal = -1, found = -1;
     for (int i = 0; i < int(e.choices.size()); ++i) {
         if (!canBeChosen(i)) continue;
         const Choice &choice = e.choices[size_t(i)];
         if (choice.value.size() <= word.size() && dialogs::beginsWith(choice.value + ' ', word)) return i;
+        if (equal < 0 && choice.kind == Choice::Value && isNumberOf(choice.value, word)) equal = i;
         if (found < 0 && dialogs::beginsWith(choice.shown + ' ', word)) found = i;
     }
-    return found;
+    return equal < 0 ? found : equal;
 }
 
 uint32_t doubleClickTicks() {
@@ -276,6 +278,13 @@ void loadChoices() {
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value)
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
+}
+
+bool isNumberOf(const Text &value, const Text &typed) {
+    const Edit &e = edit();
+    if (e.definition.dataType != NumberType || !dialogs::beginsWith(value, typed)) return false;
+    Text number = typed;
+    return findValue(NumberType, e.host->cursor().document()->formatsInUse(), value, number).number > 0;
 }
 
 int firstHeld() {

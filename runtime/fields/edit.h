@@ -149,6 +149,8 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 // ---- Value lists (choices.cpp)
 void loadChoices();
 int firstHeld(); // the first choice that is the field's value; else 0
+// Of a number field: "-1" means -1,00, and not -1,75 above it.
+bool isNumberOf(const Text &value, const Text &typed);
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

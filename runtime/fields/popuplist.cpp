@@ -104,8 +104,8 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
-// People know a customer's number or the name beside it. The whole value counts first, then beginnings of
-// what was typed to find it.
+// People know a customer's number or the name beside it. The whole value counts first, then an equal number,
+// then beginnings of what was typed to find it.
 int find(const Text &typed, bool wholeOnly) {
     const std::vector<Choice> &choices = edit().choices;
     const auto begins = [&](std::string_view text, size_t from) {
@@ -116,7 +116,8 @@ int find(const Text &typed, bool wholeOnly) {
         const auto &[value, shown, kind] = choices[i];
         if (kind != Choice::Value) continue;
         const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
-        const int now = IUMagIDString(value, typed) == 0            ? 3
+        const int now = IUMagIDString(value, typed) == 0            ? 4
+                        : isNumberOf(value, typed)                  ? 3
                         : begins(value, 0)                          ? 2
                         : begins(shown, 0) || begins(shown, second) ? 1
                                                                     : 0;

@@ -701,6 +701,54 @@ table Codice | Nome
     }
 }
 
+TEST(Typing, ANumberMeansItsEqualInTheListAndNotOneThatBeginsSo) {
+    Program program(R"(
+value list Diottrie
+  -2,00
+  -1,75
+  -1,00
+  007
+  50,00
+  5,0
+field Lente number
+field Nota text
+field Menu number
+layout Scheda
+  body 300
+    field Lente 10 10 100 18 popup Diottrie
+    field Nota 10 220 100 18
+    field Menu 10 250 100 18 menu Diottrie
+record
+)");
+    const struct {
+        const char *typed, *after;
+    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,75"}, {"7", "7"}, {"5", "5,0"}, {"50", "50,00"}};
+    for (const bool finds : {false, true}) {
+        if (finds) program.choose(Do::ModeMenu, Do::FindMode.item);
+        for (const auto &[typed, after] : cases) {
+            EXPECT_TRUE(ActiveEdit::leave());
+            program.click("Lente");
+            program.type(typed);
+            if (!finds || ActiveEdit::isChoosing()) program.type("\n");
+            EXPECT_TRUE(ActiveEdit::leave());
+            EXPECT_EQ(program.value("Lente"), after) << typed << (finds ? ", to find" : "");
+        }
+    }
+    program.choose(Do::ModeMenu, Do::BrowseMode.item);
+    program.click("Nota");
+    QTimer typing;
+    typing.callOnTimeout([&] {
+        QWidget *menu = QApplication::activePopupWidget();
+        if (!menu) return;
+        typing.stop();
+        QTest::keyClicks(menu, "-1");
+        QTest::keyClick(menu, Qt::Key_Tab);
+    });
+    typing.start(20);
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.value("Menu"), "-1,00");
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(
