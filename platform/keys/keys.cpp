@@ -63,6 +63,7 @@ void passClick(const QPointF &pressed, const QMouseEvent &release) {
         if (!below) return;
         const QPointF place = below->mapFromGlobal(at);
         QMouseEvent passed(type, place, place, at, release.button(), held, release.modifiers());
+        passed.setTimestamp(release.timestamp()); // else the next click is not the second of two
         QCoreApplication::sendEvent(below, &passed);
     };
     pass(QEvent::MouseButtonPress, pressed, release.button());

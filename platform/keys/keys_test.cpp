@@ -1,9 +1,12 @@
 #include "platform/keys/keys.h"
 
 #include <QAction>
+#include <QLineEdit>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QTest>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <gtest/gtest.h>
 
 // As X tells of a key that is held down, and Qt of most repeats: a release and a press at one time.
@@ -49,4 +52,31 @@ TEST(Keys, HeldDownTheyPressOnceWhatDoesNotRepeat) {
     EXPECT_EQ(made, 1);
     EXPECT_EQ(moved, 5);
     EXPECT_EQ(pressed, 1);
+}
+
+// A double click on a word beside an open list: the list has taken the first click.
+TEST(Keys, AClickThatIsPassedOnIsTheFirstOfTwo) {
+    struct List : QObject {
+        std::optional<QPointF> pressed;
+        bool isOpen = true;
+        bool eventFilter(QObject *, QEvent *event) override {
+            const auto *mouse = dynamic_cast<QMouseEvent *>(event);
+            if (!isOpen || !mouse || mouse->type() == QEvent::MouseMove) return false;
+            if (mouse->type() == QEvent::MouseButtonPress) pressed = mouse->globalPosition();
+            if (mouse->type() != QEvent::MouseButtonRelease) return true;
+            isOpen = false;
+            keys::passClick(*pressed, *mouse);
+            return true;
+        }
+    } list;
+    QLineEdit field("Ottocento italiano");
+    field.resize(300, 30);
+    field.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&field));
+    for (int i = 0; i < 3; ++i) // the program has been running for a while
+        QTest::mouseClick(field.windowHandle(), Qt::LeftButton, {}, {20, 15});
+    field.windowHandle()->installEventFilter(&list);
+    QTest::mouseDClick(field.windowHandle(), Qt::LeftButton, {}, {20, 15});
+    EXPECT_FALSE(list.isOpen);
+    EXPECT_EQ(field.selectedText(), "Ottocento");
 }
