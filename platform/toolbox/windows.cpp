@@ -116,6 +116,7 @@ protected:
         KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
         // With the Super key it is a command, if a missing one, and no character.
         const Text text = event->modifiers() & Qt::MetaModifier ? Text() : toText(event->text());
+        if (text.size() > 1) return typeEach(text, event->modifiers());
         if (text.size() == 1) key.character = text[0];
         if (!state->window.keyDown || !state->window.keyDown(key)) event->ignore();
     }
@@ -133,6 +134,15 @@ protected:
 private:
     State *state;
     int turned = 0; // of the wheel, short of a notch
+
+    // "1/2" for a key that the character set lacks. The first may open a menu, which takes the others.
+    void typeEach(const Text &text, Qt::KeyboardModifiers held) {
+        QWindow *top = window()->windowHandle();
+        for (const char character : text)
+            QCoreApplication::postEvent(
+                top, new QKeyEvent(QEvent::KeyPress, Qt::Key_unknown, held, toQString(Text(1, character))));
+        QCoreApplication::sendPostedEvents(top, QEvent::KeyPress); // before what is typed next
+    }
 
     static Point16 point(const QPointF &p) {
         return {int16_t(std::floor(p.x())), int16_t(std::floor(p.y()))};

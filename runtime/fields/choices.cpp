@@ -226,12 +226,13 @@ protected:
         if (e.kind != Edit::Menu || e.choices.empty()) return false;
         if (isArrow(key)) e.letters.clear();
         const Text typed = toText(pressed.text());
-        const bool isWritten = typed.size() == 1 && pressed.text()[0].isPrint();
+        const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
         if (key == Qt::Key_Backspace && !e.letters.empty()) {
             e.letters.pop_back();
             e.current = e.letters.empty() ? -1 : meantBy(e.letters);
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
-            typeInMenu(typed[0]);
+            for (const char character : typed) // "1/2" may be one key
+                typeInMenu(character);
         } else { // Return would mark the first one, and then choose it
             const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
             return chooses && !e.letters.empty() && !shown.activeAction();

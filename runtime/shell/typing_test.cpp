@@ -749,6 +749,56 @@ record
     EXPECT_EQ(program.value("Menu"), "-1,00");
 }
 
+// The character set of solutions lacks it.
+TEST(Typing, AKeyForAHalfTypesItsThreeCharacters) {
+    Program program(R"(
+value list Unita
+  1 kg
+  1/2 kg
+field Nome text
+field Unita text
+layout Scheda
+  body 200
+    field Nome 10 100 200 18
+    field Unita 10 130 200 18 menu Unita
+record
+)");
+    const auto half = [](QWidget *receiver) {
+        QKeyEvent press(QEvent::KeyPress, Qt::Key_onehalf, {}, QString(QChar(0xBD)));
+        QApplication::sendEvent(receiver, &press);
+    };
+    program.click("Nome");
+    half(program.keys());
+    program.type(" litro");
+    EXPECT_EQ(program.edited(), "1/2 litro");
+    for (const bool isOpen : {true, false}) {
+        int seen = 0;
+        QTimer typing;
+        typing.callOnTimeout([&] {
+            QWidget *menu = QApplication::activePopupWidget();
+            if (!menu || ++seen < 3) return; // what was typed has come there
+            typing.stop();
+            if (isOpen) half(menu);
+            QTest::keyClick(menu, isOpen ? Qt::Key_Tab : Qt::Key_Return);
+        });
+        program.click("Nome");
+        if (!isOpen) {
+            QTimer closing;
+            closing.callOnTimeout([] {
+                if (QWidget *menu = QApplication::activePopupWidget()) menu->close();
+            });
+            closing.start(20);
+            program.key(Qt::Key_Tab);
+        }
+        typing.start(20);
+        isOpen ? program.key(Qt::Key_Tab) : half(program.keys());
+        EXPECT_EQ(program.value("Unita"), "1/2 kg") << isOpen;
+        RecordCursor record = program.window().cursor();
+        EXPECT_TRUE(ActiveEdit::leave());
+        ASSERT_FALSE(setValue(record, program.field("Unita"), {TextType, {"", {}, {}}}));
+    }
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(
