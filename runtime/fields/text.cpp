@@ -462,6 +462,15 @@ bool ActiveEdit::contains(Point16 point) {
     return (text() ? e.text->QTEGetBounds() : e.host->placeOf(e.place)).contains(point);
 }
 
+// A double click beside a number, or on its sign, means all of it.
+static void selectBesideWords() {
+    EditRecord &text = *edit().text;
+    const auto [from, to] = text.QTEGetSelRange();
+    const Text selected = text.QTEGetText().substr(size_t(from), size_t(to - from));
+    const Clipped clipped;
+    if (VIUFindWordEx(selected, 0).first == selected.size()) text.QTESetSelect(0, EndOfText);
+}
+
 void ActiveEdit::click(const MousePress &press) {
     Edit &e = edit();
     e.isListLeft |= isListOpen();
@@ -471,6 +480,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (e.kind == Edit::Container && press.clicks == 2) return openContents();
     if (dragFrom(press) || !e.text || e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
+    if (press.clicks == 2 && text() && !e.isText()) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
 }

@@ -749,6 +749,46 @@ record
     EXPECT_EQ(program.value("Menu"), "-1,00");
 }
 
+TEST(Typing, ADoubleClickBesideANumberReplacesAllOfIt) {
+    Program program(R"(
+field Prezzo number
+field Misura number
+field Giorno date
+field Nome text
+layout Scheda
+  body 200
+    field Prezzo 10 10 200 18
+    field Misura 10 40 200 18 right
+    field Giorno 10 70 200 18
+    field Nome 10 100 200 18
+table Prezzo | Misura | Giorno | Nome
+  10 | -5 | 1/2/2024 | Anna
+)");
+    const auto clickTwice = [&](const char *field, bool behind) {
+        const Rect16 box = program.window().placeOf({program.object(field), 1, 1});
+        const QPoint at(behind ? box.right - 3 : box.left + 3, box.top + 9);
+        program.clickAt({int16_t(at.x()), int16_t(at.y())});
+        QWidget *canvas = program.window().window().widget();
+        QTimer::singleShot(1, canvas, [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, at); });
+        QTest::mouseDClick(canvas, Qt::LeftButton, {}, at);
+        program.settle();
+    };
+    const struct {
+        const char *field;
+        bool behind;
+        const char *typed, *after;
+    } cases[] = {{"Prezzo", true, "20", "20"},
+                 {"Misura", false, "20", "20"},
+                 {"Giorno", true, "3/4/2025", "03/04/2025"},
+                 {"Nome", true, " Maria", "Anna Maria"}};
+    for (const auto &[field, behind, typed, after] : cases) {
+        clickTwice(field, behind);
+        program.type(typed);
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_EQ(program.value(field), after);
+    }
+}
+
 // The character set of solutions lacks it.
 TEST(Typing, AKeyForAHalfTypesItsThreeCharacters) {
     Program program(R"(
