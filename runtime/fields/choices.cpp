@@ -305,7 +305,9 @@ void openPending() {
 }
 
 void ActiveEdit::keepListClosed() {
-    edit().pending = false;
+    Edit &e = edit();
+    e.isListWaiting |= (e.pending || isListOpen()) && e.hasList();
+    e.pending = false;
     closeList();
 }
 

@@ -158,7 +158,7 @@ void closeField() {
     e.text.reset();
     e.kind = Edit::Nothing;
     e.place = {};
-    e.modified = e.pending = e.isListLeft = false;
+    e.modified = e.pending = e.isListWaiting = e.isListLeft = false;
     e.choices.clear();
     e.current = -1;
     e.letters.clear();
@@ -490,6 +490,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     // What is clicked stays below the mouse until that is up.
     if (!press) scrollToField();
     startEditing(press);
+    // A button that adds a row is soon pressed again.
+    if (dialogs::isStepRunning() && isNewRow(e.record())) keepListClosed();
     if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());
     return true;

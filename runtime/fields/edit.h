@@ -62,8 +62,9 @@ struct Edit : LiveField {
     Text letters;     // typed quickly, to find one
     Text found;       // the value marked in the list below the field; known also once that has closed
     uint32_t lettersAt = 0;
-    bool pending = false;    // list or menu open as soon as there is time
-    bool isListLeft = false; // it was closed by a click into the field
+    bool pending = false;       // list or menu open as soon as there is time
+    bool isListWaiting = false; // see keepListClosed()
+    bool isListLeft = false;    // it was closed by a click into the field
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }

@@ -90,8 +90,8 @@ public:
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a
     // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
-    // The list below the field closes, and after a way in it does not open by itself, nor does a menu. For
-    // commands that go back to where the person was.
+    // The list below the field closes, and after a way in it does not open by itself, nor does a menu: it
+    // would take the next click. It waits for the first key or click in the field.
     static void keepListClosed();
 
     static bool isActive();

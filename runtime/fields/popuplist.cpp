@@ -154,6 +154,7 @@ bool ActiveEdit::isChoosing() {
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;
+    e.isListWaiting = false;
     showField();
     if (selectAll && !e.modified) { // what was typed before it opened stays
         const Clipped clipped;

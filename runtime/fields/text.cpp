@@ -155,6 +155,11 @@ std::optional<ParaStyle> Edit::paragraph() const {
     return data().paragraph;
 }
 
+static void openSoon() {
+    edit().pending = true;
+    QTimer::singleShot(0, edit().host->window().widget(), openPending);
+}
+
 void startEditing(const MousePress *press) {
     Edit &e = edit();
     if (e.kind == Edit::Container) return;
@@ -177,7 +182,7 @@ void startEditing(const MousePress *press) {
         else if (e.kind == Edit::Buttons)
             e.current = firstHeld();
     }
-    if (e.pending && !isScriptRunning()) QTimer::singleShot(0, e.host->window().widget(), openPending);
+    if (e.pending && !isScriptRunning()) openSoon();
 }
 
 void load() {
@@ -394,13 +399,31 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
+// What is typed replaces all that was there.
+static bool isTypedAnew() {
+    const Edit &e = edit();
+    const auto [from, to] = e.text->QTEGetSelRange();
+    return !e.modified && to - from == int(e.text->QTEGetText().size());
+}
+
+// The list that waits for a key opens, unless the person goes on with a text that was there. True: nobody has
+// seen where in it an arrow would lead, so it does nothing else.
+static bool opensWaiting(const KeyPress &key) {
+    Edit &e = edit();
+    if (!e.isListWaiting || !textKey(key)) return false;
+    e.isListWaiting = false;
+    const bool isArrow = (key.key == Qt::Key_Up || key.key == Qt::Key_Down) &&
+                         !(key.modifiers & (CommandKey | OptionKey | ShiftKey));
+    if (isArrow || e.modified || isTypedAnew()) openList(true);
+    return isArrow && isListOpen();
+}
+
 // A click closes the list. What is typed afterwards over all that was there still looks for a row, unless it
 // may be a text of several lines, and in a number letters can mean nothing else.
 static bool searchesList(uint8_t character) {
     const Edit &e = edit();
     if (!e.hasList() || isListOpen()) return false;
-    const auto [from, to] = e.text->QTEGetSelRange();
-    const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
+    const bool isAnew = isTypedAnew();
     if (e.isText()) return e.isListLeft && isAnew && !e.hasLines() && character > ' ' && character != 0x7F;
     return toQString(Text(1, char(character)))[0].isLetter() && (e.modified || isAnew);
 }
@@ -417,7 +440,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
     openPending(); // what is typed fast is the list's too
-    if (listKey(key)) return true;
+    if (opensWaiting(key) || listKey(key)) return true;
     if (key.key == Qt::Key_Escape) {
         if (e.hasList()) openList(false);
         return e.hasList();
@@ -483,6 +506,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (press.clicks == 2 && text() && !e.isText()) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
+    if (std::exchange(e.isListWaiting, false)) openSoon();
 }
 
 // ---- Drawing

@@ -839,6 +839,98 @@ record
     }
 }
 
+// It would take the next click, and change another record.
+TEST(Typing, BehindAButtonTheListWaitsForAKeyOrClickInItsField) {
+    Program program(R"(
+value list Codici
+  40
+  41
+  7
+field Cliente number
+field Nota text
+relationship Righe
+  file Righe.TB3
+  match Cliente = Cliente
+  create related
+layout Scheda
+  body 300
+    field Cliente 10 10 100 18 popup Codici
+    button "Avanti" 300 10 80 18
+      go to record next
+    button "Aggiungi" 400 10 80 18
+      perform Aggiungi
+    portal Righe 10 100 400 100 rows 5
+      field Righe::Codice 1 1 100 18 popup Codici
+      button "+" 200 1 40 18
+        perform Segna
+script Aggiungi
+  go to row last
+script Segna
+  set Nota = Nota & "+"
+table Cliente
+  40
+  41
+file Righe.TB3
+field Cliente number
+field Codice number
+table Cliente | Codice
+  41 | 7
+  41 | 40
+file Prova.TB3
+)");
+    const auto isOpen = [&] { return program.shell().frame().findChild<QWidget *>("values") != nullptr; };
+    const auto press = [&](Point16 button) {
+        program.clickAt(button);
+        scripts::runToEnd();
+        program.settle();
+        program.shell().frame().idleNow();
+    };
+    const Point16 next{340, 19}, add{440, 19};
+    const auto turn = [&] {
+        program.window().goToRecord(1);
+        program.click("Cliente");
+        ASSERT_TRUE(isOpen());
+        press(next);
+        ASSERT_EQ(program.window().cursor().number(), 2);
+        EXPECT_EQ(program.inField(), "Cliente");
+        EXPECT_FALSE(isOpen());
+    };
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Up, Qt::Key_Escape}) {
+        turn();
+        program.key(key);
+        EXPECT_TRUE(isOpen()) << key;
+        program.type("\n");
+        EXPECT_EQ(program.value("Cliente"), "41") << key << " has only opened it";
+    }
+    turn();
+    program.click("Cliente");
+    EXPECT_TRUE(isOpen());
+    turn();
+    program.key(Qt::Key_Right);
+    program.type("0\t");
+    EXPECT_EQ(program.value("Cliente"), "410") << "who goes into the text writes on";
+    turn();
+    program.type("41");
+    EXPECT_TRUE(ActiveEdit::isChoosing());
+    program.type("\n");
+    EXPECT_EQ(program.value("Cliente"), "41");
+    EXPECT_TRUE(ActiveEdit::leave());
+
+    program.click("Righe::Codice");
+    ASSERT_TRUE(isOpen());
+    const Rect16 code = program.window().placeOf({program.object("Righe::Codice"), 1, 1});
+    press({int16_t(code.left + 220), int16_t(code.top + 8)});
+    EXPECT_EQ(program.value("Nota"), "+");
+    program.click("Righe::Codice", 2);
+    EXPECT_EQ(ActiveEdit::row(), 2);
+    EXPECT_EQ(program.value("Righe::Codice"), "7");
+    press(add);
+    EXPECT_EQ(ActiveEdit::row(), 3);
+    EXPECT_FALSE(isOpen()) << "a script has gone to the empty row";
+    program.type("4");
+    EXPECT_TRUE(ActiveEdit::isChoosing());
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(

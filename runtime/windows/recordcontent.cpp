@@ -103,6 +103,7 @@ void RecordContent::press(const MousePress &press) {
         ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, &press);
         break;
     case Hit::Button:
+        ActiveEdit::keepListClosed();
         if (TrackMouseInRect(m_window.window(), found.hit.rect) && frame.button)
             frame.button(m_window, found.hit.object, found.hit.row);
         break;

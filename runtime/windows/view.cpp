@@ -269,7 +269,9 @@ bool View::goToRecord(int number) {
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
-    if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
+    if (field.object < 0) return true;
+    ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
+    ActiveEdit::keepListClosed();
     return true;
 }
 
