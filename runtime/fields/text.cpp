@@ -399,23 +399,17 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
-// What is typed replaces all that was there.
-static bool isTypedAnew() {
-    const Edit &e = edit();
-    const auto [from, to] = e.text->QTEGetSelRange();
-    return !e.modified && to - from == int(e.text->QTEGetText().size());
-}
-
-// The list that waits for a key opens, unless the person goes on with a text that was there. True: nobody has
-// seen where in it an arrow would lead, so it does nothing else.
+// The list that waits for a key opens, unless the person goes on behind a text that was there. True: the key
+// does nothing else, for nobody has seen yet where an arrow would lead, or what Return would take.
 static bool opensWaiting(const KeyPress &key) {
     Edit &e = edit();
     if (!e.isListWaiting || !textKey(key)) return false;
     e.isListWaiting = false;
-    const bool isArrow = (key.key == Qt::Key_Up || key.key == Qt::Key_Down) &&
-                         !(key.modifiers & (CommandKey | OptionKey | ShiftKey));
-    if (isArrow || e.modified || isTypedAnew()) openList(true);
-    return isArrow && isListOpen();
+    const bool isPlain = !(key.modifiers & (CommandKey | OptionKey | ShiftKey));
+    const bool isArrow = isPlain && (key.key == Qt::Key_Up || key.key == Qt::Key_Down);
+    const bool isAnew = e.text->QTEGetSelRange().first == 0; // also where a button has put another value
+    if (isArrow || isAnew || e.modified) openList(true);
+    return isListOpen() && (isArrow || (key.key == Qt::Key_Return && e.modified));
 }
 
 // A click closes the list. What is typed afterwards over all that was there still looks for a row, unless it
@@ -423,7 +417,8 @@ static bool opensWaiting(const KeyPress &key) {
 static bool searchesList(uint8_t character) {
     const Edit &e = edit();
     if (!e.hasList() || isListOpen()) return false;
-    const bool isAnew = isTypedAnew();
+    const auto [from, to] = e.text->QTEGetSelRange();
+    const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
     if (e.isText()) return e.isListLeft && isAnew && !e.hasLines() && character > ' ' && character != 0x7F;
     return toQString(Text(1, char(character)))[0].isLetter() && (e.modified || isAnew);
 }

@@ -859,12 +859,16 @@ layout Scheda
       go to record next
     button "Aggiungi" 400 10 80 18
       perform Aggiungi
+    button "Altro" 500 10 80 18
+      perform Altro
     portal Righe 10 100 400 100 rows 5
       field Righe::Codice 1 1 100 18 popup Codici
       button "+" 200 1 40 18
         perform Segna
 script Aggiungi
   go to row last
+script Altro
+  set Cliente = Cliente + 1
 script Segna
   set Nota = Nota & "+"
 table Cliente
@@ -914,6 +918,22 @@ file Prova.TB3
     EXPECT_TRUE(ActiveEdit::isChoosing());
     program.type("\n");
     EXPECT_EQ(program.value("Cliente"), "41");
+    EXPECT_TRUE(ActiveEdit::leave());
+
+    program.click("Cliente");
+    program.type("4");
+    ActiveEdit::keepListClosed();
+    program.type("\n");
+    EXPECT_EQ(program.edited(), "4") << "Return takes nothing unseen";
+    program.type("1\t");
+    EXPECT_TRUE(ActiveEdit::leave());
+
+    program.click("Cliente");
+    press({540, 19});
+    EXPECT_EQ(program.edited(), "42");
+    program.type("4");
+    EXPECT_EQ(program.edited(), "4") << "in place of what the button has put there";
+    program.type("1\t");
     EXPECT_TRUE(ActiveEdit::leave());
 
     program.click("Righe::Codice");
