@@ -490,8 +490,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     // What is clicked stays below the mouse until that is up.
     if (!press) scrollToField();
     startEditing(press);
-    // A button that adds a row is soon pressed again.
-    if (dialogs::isStepRunning() && isNewRow(e.record())) keepListClosed();
+    // A button that adds a record or a row is soon pressed again.
+    if (dialogs::isStepRunning() && (isNewRow(e.record()) || isNewRecord(host.cursor()))) keepListClosed();
     if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());
     return true;

@@ -400,7 +400,8 @@ std::optional<TextKey> textKey(const KeyPress &key) {
 }
 
 // The list that waits for a key opens, unless the person goes on behind a text that was there. True: the key
-// does nothing else, for nobody has seen yet where an arrow would lead, or what Return would take.
+// does nothing else, for nobody has seen yet where an arrow would lead, or what Return would take. What was
+// marked when the list closed has been seen.
 static bool opensWaiting(const KeyPress &key) {
     Edit &e = edit();
     if (!e.isListWaiting || !textKey(key)) return false;
@@ -408,8 +409,9 @@ static bool opensWaiting(const KeyPress &key) {
     const bool isPlain = !(key.modifiers & (CommandKey | OptionKey | ShiftKey));
     const bool isArrow = isPlain && (key.key == Qt::Key_Up || key.key == Qt::Key_Down);
     const bool isAnew = e.text->QTEGetSelRange().first == 0; // also where a button has put another value
+    const Text seen = e.found;
     if (isArrow || isAnew || e.modified) openList(true);
-    return isListOpen() && (isArrow || (key.key == Qt::Key_Return && e.modified));
+    return isListOpen() && (isArrow || (key.key == Qt::Key_Return && e.modified && e.found != seen));
 }
 
 // A click closes the list. What is typed afterwards over all that was there still looks for a row, unless it

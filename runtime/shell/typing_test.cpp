@@ -861,6 +861,8 @@ layout Scheda
       perform Aggiungi
     button "Altro" 500 10 80 18
       perform Altro
+    button "Nuovo" 300 40 80 18
+      new record
     portal Righe 10 100 400 100 rows 5
       field Righe::Codice 1 1 100 18 popup Codici
       button "+" 200 1 40 18
@@ -920,9 +922,18 @@ file Prova.TB3
     EXPECT_EQ(program.value("Cliente"), "41");
     EXPECT_TRUE(ActiveEdit::leave());
 
+    for (const auto &[typed, after] : {std::pair("99", "99"), {"4", "40"}}) {
+        program.click("Cliente");
+        program.type(typed);
+        ActiveEdit::keepListClosed();
+        program.type("\n");
+        EXPECT_NE(program.inField(), "Cliente") << "what is typed next belongs to the next field";
+        EXPECT_EQ(program.value("Cliente"), after) << "as the list had it marked";
+        EXPECT_TRUE(ActiveEdit::leave());
+    }
     program.click("Cliente");
-    program.type("4");
     ActiveEdit::keepListClosed();
+    ActiveEdit::insert({TextType, {"4", {}, {}}});
     program.type("\n");
     EXPECT_EQ(program.edited(), "4") << "Return takes nothing unseen";
     program.type("1\t");
@@ -947,6 +958,11 @@ file Prova.TB3
     press(add);
     EXPECT_EQ(ActiveEdit::row(), 3);
     EXPECT_FALSE(isOpen()) << "a script has gone to the empty row";
+    program.type("4");
+    EXPECT_TRUE(ActiveEdit::isChoosing());
+    press({340, 49});
+    EXPECT_EQ(program.inField(), "Cliente");
+    EXPECT_FALSE(isOpen()) << "in a new record";
     program.type("4");
     EXPECT_TRUE(ActiveEdit::isChoosing());
 }
