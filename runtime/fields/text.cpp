@@ -421,8 +421,8 @@ static bool searchesList(uint8_t character) {
     if (!e.hasList() || isListOpen()) return false;
     const auto [from, to] = e.text->QTEGetSelRange();
     const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
-    if (e.isText()) return e.isListLeft && isAnew && !e.hasLines() && character > ' ' && character != 0x7F;
-    return toQString(Text(1, char(character)))[0].isLetter() && (e.modified || isAnew);
+    if (!e.isText() && toQString(Text(1, char(character)))[0].isLetter()) return e.modified || isAnew;
+    return e.isListLeft && isAnew && !(e.isText() && e.hasLines()) && character > ' ' && character != 0x7F;
 }
 
 bool ActiveEdit::key(const KeyPress &key) {

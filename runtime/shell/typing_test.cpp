@@ -693,6 +693,11 @@ table Codice | Nome
         ActiveEdit::selectAll();
         program.type("gall\n");
         EXPECT_EQ(program.value("Scritto"), "7") << "Return takes the row in texts, too";
+        program.click("Cliente");
+        program.click("Cliente");
+        ActiveEdit::selectAll();
+        program.type("40\n");
+        EXPECT_NE(program.inField(), "Cliente") << "what is typed next belongs to the next field";
         program.click("Righe");
         program.click("Righe");
         ActiveEdit::selectAll();
