@@ -22,6 +22,29 @@ namespace toolbox {
 
 namespace {
 
+struct Placed : QMouseEvent {
+    Placed(const QMouseEvent &mouse, const QPointF &inWindow, const QPointF &onScreen)
+        : QMouseEvent(mouse.type(), mouse.position(), inWindow, onScreen, mouse.button(), mouse.buttons(),
+                      mouse.modifiers()) {
+        setTimestamp(mouse.timestamp());
+        // Else the second press of two would count twice: the double click follows.
+        m_doubleClick = bool(mouse.flags() & Qt::MouseEventCreatedDoubleClick);
+    }
+};
+
+// Whoever waits for a dialog holds what the work may end.
+bool mayNotStart() {
+    return isOccupied() || QApplication::activeModalWidget();
+}
+
+struct PutOff : QEvent {
+    PutOff(QObject *context, std::function<void()> work)
+        : QEvent(QEvent::User), context(context), work(std::move(work)) {}
+
+    QPointer<QObject> context;
+    std::function<void()> work;
+};
+
 // Sees every event of the program first and remembers what the calls of this file ask for.
 class Watcher : public QObject {
 public:
@@ -108,6 +131,12 @@ protected:
         }
     }
 
+    void customEvent(QEvent *event) override {
+        auto &put = static_cast<PutOff &>(*event);
+        if (!put.context) return;
+        mayNotStart() ? startSoon(put.context, std::move(put.work)) : put.work();
+    }
+
 private:
     using Dialogs = QList<QPointer<QWidget>>;
     struct Held {
@@ -125,9 +154,7 @@ private:
             QCoreApplication::sendEvent(receiver, h.event.get());
             return;
         }
-        QMouseEvent placed(mouse->type(), mouse->position(), h.inWindow, h.onScreen, mouse->button(),
-                           mouse->buttons(), mouse->modifiers());
-        placed.setTimestamp(mouse->timestamp());
+        Placed placed(*mouse, h.inWindow, h.onScreen);
         QCoreApplication::sendEvent(receiver, &placed);
     }
 
@@ -274,11 +301,11 @@ bool isOccupied() {
 
 void startSoon(QObject *context, std::function<void()> work) {
     constexpr int Again = 20; // milliseconds
-    // Whoever waits for a dialog holds what the work may end.
-    const auto waits = [] { return isOccupied() || QApplication::activeModalWidget(); };
-    QTimer::singleShot(waits() ? Again : 0, context, [context, waits, work = std::move(work)] {
-        waits() ? startSoon(context, work) : work();
-    });
+    if (mayNotStart())
+        QTimer::singleShot(Again, context, [context, work = std::move(work)] { startSoon(context, work); });
+    else // input that is given back comes behind it, and finds it done
+        QCoreApplication::postEvent(&Watcher::get(), new PutOff(context, std::move(work)),
+                                    Qt::HighEventPriority);
 }
 
 void SysBeep() {

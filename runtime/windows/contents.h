@@ -5,6 +5,8 @@
 
 #include "runtime/windows/windows.h"
 
+#include <optional>
+
 class QPainter;
 
 namespace windows {
@@ -15,6 +17,19 @@ struct Extent {                // in units of the canvas
     int step = 24;             // up and down, of one key or click
 };
 
+// What a press comes to.
+struct Met {
+    WindowMode mode = Browse;
+    Bytes layout = {};
+    bool isList = false;
+    Hit::Kind kind = Hit::Nothing;
+    int object = -1;
+    Bytes record = {};             // of a list's row
+    std::optional<Bytes> row = {}; // the record in a portal's row; none beside it
+    int records = 0;               // in the file that a button works on
+    bool operator==(const Met &) const = default;
+};
+
 class ContentHandler : public std::enable_shared_from_this<ContentHandler> {
 public:
     explicit ContentHandler(DocumentWindow &window) : m_window(window) {}
@@ -23,8 +38,7 @@ public:
     virtual Extent extent() = 0;
     virtual void draw(Canvas &canvas) = 0; // all that is seen; opens no file and asks nothing
     virtual void press(const MousePress &press) = 0;
-    // Whose values a press there would reach: of the record, and of the portal's row. Asks nothing.
-    virtual std::vector<Bytes> recordsAt(Point16) { return {}; }
+    virtual Met metAt(Point16) { return {m_window.mode(), m_window.layout().key, m_window.isList()}; }
     virtual bool key(const KeyPress &key) = 0; // false: not for it; the window may scroll
     virtual bool wheel(int) { return false; }  // up is positive; so too
 

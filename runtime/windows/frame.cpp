@@ -1,5 +1,6 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/replacingfile.h"
+#include "runtime/windows/clicks.h"
 #include "runtime/windows/order.h"
 #include "runtime/windows/unseen.h"
 #include "runtime/windows/view.h"
@@ -17,9 +18,7 @@
 #include <QWindow>
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <set>
-#include <tuple>
 
 namespace windows {
 namespace {
@@ -149,22 +148,14 @@ struct Frame::State : Observer {
             return false;
         const int id = wanted->first;
         const QPoint at = press.globalPosition().toPoint();
-        const std::vector<Bytes> seen = wanted->second->recordsAt(pressed, at);
+        const std::optional<Met> seen = wanted->second->metAt(pressed, at);
         wasAsked = false; // the button tells nothing: it is up in a click that an open menu passes on
         if (!ActiveEdit::leave()) return true;
         const auto found = views.find(id);
         if (found == views.end()) return true;
-        if (!wasAsked && found->second->recordsAt(pressed, at) == seen) return false;
+        if (!wasAsked && found->second->metAt(pressed, at) == seen) return false;
         found->second->toFront();
         return true;
-    }
-
-    // What a press meets there; nothing outside the files' windows.
-    using Met = std::tuple<int, WindowMode, Bytes, bool>; // file, mode, layout, whether a list
-    std::optional<Met> metAt(const QObject *pressed) {
-        for (const auto &[id, view] : views)
-            if (view->widget() == pressed) return Met{id, view->mode(), view->layout().key, view->isList()};
-        return {};
     }
 
     void leaveMenuBar() {
@@ -202,10 +193,8 @@ struct Frame::State : Observer {
     const bool kiosk;
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
-    bool keptPress = false;
-    bool wasAsked = false;  // a dialog has come up since the last press
-    std::optional<Met> met; // by the last press; nothing when it was kept
-    int shown = 0;          // the file that was in front last
+    bool wasAsked = false; // a dialog has come up since the last press
+    int shown = 0;         // the file that was in front last
     QTimer timer;
 };
 
@@ -293,19 +282,12 @@ void Frame::idleNow() {
 // Tab alone leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::WindowBlocked && object == windowHandle()) d->wasAsked = true;
+    if (Clicks::one().swallows(*object, *event)) return true;
     // The frame's own window sees a press before it moves the focus, and with it the front.
-    if (event->type() == QEvent::MouseButtonPress && object == windowHandle()) {
-        d->keptPress = d->keepsPress(static_cast<QMouseEvent &>(*event));
-        if (d->keptPress) d->met.reset();
-        return d->keptPress;
-    }
-    if (event->type() == QEvent::MouseButtonDblClick && object == windowHandle())
-        return d->keptPress; // it follows the press
-    if (object->isWidgetType() &&
-        (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick)) {
-        const std::optional<State::Met> before = std::exchange(d->met, d->metAt(object));
-        // The first click of two may have brought something there that nobody has seen yet.
-        if (event->type() == QEvent::MouseButtonDblClick && d->met && d->met != before) return true;
+    if (event->type() == QEvent::MouseButtonPress && object == windowHandle() && !Clicks::isSecond(*event) &&
+        d->keepsPress(static_cast<QMouseEvent &>(*event))) {
+        Clicks::one().forget();
+        return true;
     }
     // An alert that is answered at once may take the focus with it, and commands hear no key without one.
     if (event->type() == QEvent::ShortcutOverride && object == windowHandle() &&

@@ -174,7 +174,7 @@ RecordContent::Located List::locate(Point16 point) {
     if (!at.goTo(number)) return {{}, m_window.cursor().number()};
     DrawSettings settings = each();
     settings.at.v = all.of(number);
-    return {hit(m_window.layout(), at, point, settings, m_metrics.body), number};
+    return {hit(m_window.layout(), at, point, settings, m_metrics.body), number, true};
 }
 
 // Only buttons can be used there, and they work on the current record. `number`: the record that is nearest

@@ -64,31 +64,35 @@ bool RecordContent::comeTo(const Located &found) {
            (!isOther || (leave() && m_window.goToRecord(found.number)));
 }
 
-std::optional<Bytes> RecordContent::rowOf(const Located &found) const {
-    if (found.hit.portal < 0 || found.hit.kind == Hit::ScrollBar) return {};
-    return recordInRow(m_window, recordOf(found), found.hit.portal, found.hit.row);
-}
-
-std::vector<Bytes> RecordContent::recordsAt(Point16 point) {
-    const Quiet quiet;
+Met RecordContent::metAt(Point16 point) {
     const Located found = locate(point);
-    return {recordOf(found).record(), rowOf(found).value_or(Bytes())};
+    const auto &[kind, object, portal, row, repetition, rect] = found.hit;
+    Met met = ContentHandler::metAt(point);
+    met.kind = kind;
+    met.object = object;
+    if (found.isInRow) met.record = recordOf(found).record();
+    if (portal >= 0 && kind != Hit::ScrollBar) met.row = recordInRow(m_window, recordOf(found), portal, row);
+    if (kind == Hit::Button) met.records = recordsOf(found);
+    return met;
 }
 
-bool RecordContent::noteClickedRow(const Located &found) {
-    const std::optional<Bytes> row = rowOf(found);
-    const std::optional<Bytes> before = std::exchange(m_clickedRow, row);
-    if (before != Bytes() || row == before) return row == before;
-    // The empty row is still the same one when a click has begun its record.
-    const InUse used = inUse(m_window);
-    return used.row && row == used.row->record();
+// In the file of the record that the button works on, with the one that was typed into an empty row: that
+// begins with the click.
+int RecordContent::recordsOf(const Located &button) const {
+    Document *file = &m_window.document();
+    if (m_window.findMode()) return m_window.cursor().count();
+    if (button.hit.portal >= 0) {
+        const LayoutObject &portal = m_window.layout().objects[size_t(button.hit.portal)];
+        file = relatedDocument(*file, portal.relationship, false).valueOr(nullptr);
+    }
+    const RecordCursor *typed = ActiveEdit::isModified() ? ActiveEdit::record() : nullptr;
+    const bool begins = typed && typed->record().empty() && typed->document() == file;
+    return file ? RecordCursor(*file, AllRecords).count() + begins : 0;
 }
 
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
     const Located found = locate(press.at);
-    // The first click of two may have brought a row there that nobody has seen yet.
-    if (!noteClickedRow(found) && press.clicks > 1) return;
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;

@@ -14,7 +14,7 @@ public:
     ~RecordContent() override { endDrag(); }
 
     void press(const MousePress &press) override;
-    std::vector<Bytes> recordsAt(Point16 point) override;
+    Met metAt(Point16 point) override;
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }
@@ -27,7 +27,8 @@ public:
 protected:
     struct Located {
         Hit hit;
-        int number = 0; // of the record
+        int number = 0;       // of the record
+        bool isInRow = false; // of a list
     };
     virtual Located locate(Point16 point) = 0;
     virtual bool recordKey(const KeyPress &key) = 0; // while nothing is edited
@@ -39,9 +40,8 @@ protected:
 
 private:
     RecordCursor recordOf(const Located &found) const;
-    std::optional<Bytes> rowOf(const Located &found) const; // the record in the portal's row; none beside it
-    bool comeTo(const Located &found);         // its record; false: what was hit is not to be used
-    bool noteClickedRow(const Located &found); // true: the same one as the last time, or none again
+    bool comeTo(const Located &found); // its record; false: what was hit is not to be used
+    int recordsOf(const Located &button) const;
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
@@ -53,7 +53,6 @@ private:
     int scrollPortal(int portal, int first); // as far as it goes
 
     std::map<int, int> m_firstRows;        // of scrolled portals
-    std::optional<Bytes> m_clickedRow;     // the record in the portal's row, if one was clicked last
     std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
 };
 

@@ -4,6 +4,7 @@
 #include "runtime/documents/missing.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/showing.h"
+#include "runtime/windows/clicks.h"
 
 #include <QCloseEvent>
 #include <QGridLayout>
@@ -75,7 +76,9 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     m_window->update = [this](const QRegion &) { draw(); };
     m_window->mouseDown = [this](const MousePress &press) {
         m_window->select();
-        if (m_access != NoAccess) content()->press(press); // its buttons are there, unseen
+        if (m_access == NoAccess) return; // its buttons are there, unseen
+        const std::shared_ptr<ContentHandler> content = this->content();
+        if (Clicks::one().isMeant(*this, content->metAt(press.at), press.clicks > 1)) content->press(press);
     };
     m_window->keyDown = [this](const KeyPress &key) { return this->key(key); };
     m_window->mouseMoved = [this](Point16 at) { showPointer(at); };
@@ -367,9 +370,10 @@ void View::toFront() {
     m_window->select();
 }
 
-std::vector<Bytes> View::recordsAt(const QWidget *pressed, const QPoint &onScreen) {
+std::optional<Met> View::metAt(const QWidget *pressed, const QPoint &onScreen) {
     if (pressed != widget()) return {};
-    return content()->recordsAt(m_window->fromScreen(onScreen));
+    const Quiet quiet;
+    return content()->metAt(m_window->fromScreen(onScreen));
 }
 
 void View::idle() {

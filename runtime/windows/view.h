@@ -25,7 +25,7 @@ public:
     void fileOpened() { m_relatedChanged = true; }
     void fileClosed();
     void toFront();
-    std::vector<Bytes> recordsAt(const QWidget *pressed, const QPoint &onScreen); // none beside its content
+    std::optional<Met> metAt(const QWidget *pressed, const QPoint &onScreen); // none beside its content
     void idle();
     void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
