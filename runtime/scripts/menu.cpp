@@ -207,6 +207,7 @@ bool mayQuit() {
         return false;
     }
     engine.endPaused(); // else they would wait on behind the closing scripts
+    if (Frame::current()->closing) Frame::current()->closing(); // these close their files
     for (Document *document : openDocuments()) {
         if (prefsOf(*document).closeScript.empty() || !windowOf(*document)) continue;
         if (std::ranges::count(engine.closingScripts, document->id())) continue;

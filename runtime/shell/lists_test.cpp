@@ -143,3 +143,162 @@ table Nome
     clickAgain(240);
     EXPECT_EQ(program.value("Stato"), "Pagato ");
 }
+
+namespace {
+
+constexpr const char *Orders = R"(
+field Nome text
+field Stato text
+field Colore text
+field Misura text
+value list Valori
+  alto
+  basso
+relationship Righe
+  file Righe.TB3
+  match Nome = Ordine
+layout Elenco list
+  header 40
+    button "Nuovo" 10 5 80 30
+      new record
+    button "Avanti" 100 5 80 30
+      go to record next
+  body 40
+    button "Elimina" 10 5 80 30
+      delete record without dialog
+    button "Copia" 100 5 80 30
+      duplicate record
+    button "Apri" 200 5 80 30
+      go to layout Scheda
+    field Nome 300 5 80 18
+layout Scheda
+  body 400
+    field Stato 10 10 100 18
+    button "Incassa" 200 40 80 40
+      perform Incassa
+    field Colore 10 100 80 18 popup Valori
+    field Misura 10 120 80 80 menu Valori
+    button "Avanti" 100 100 80 30
+      go to record next
+    button "Elimina" 200 100 80 30
+      delete record without dialog
+    button "Copia" 300 100 80 30
+      duplicate record
+    button "Chiedi" 400 100 80 30
+      delete record
+    portal Righe 10 250 400 90 rows 4 may delete
+      field Righe::Articolo 1 1 100 18
+      button "Togli" 200 1 80 20
+        delete record without dialog
+script Incassa
+  set Stato = "pagato"
+file Righe.TB3
+field Ordine text
+field Articolo text
+table Ordine | Articolo
+  Anna | Pane
+  Anna | Vino rosso
+  Anna | Olio
+file Prova.TB3
+table Nome
+  Anna
+  Bruno
+  Carla
+  Dino
+)";
+
+class Hasty : public Program {
+public:
+    Hasty() : Program(Orders) {}
+
+    // As the screen tells of clicks: each goes to what lies there by then.
+    void clickTwice(Point16 at, int gap) {
+        const QPoint place = window().window().toScreen(at);
+        bool isOver = false;
+        const auto press = [place](int since) {
+            if (QWidget *question = dialogs::front()) // its first button comes to lie there
+                question->move(question->pos() + place - dialogs::item(1)->mapToGlobal(QPoint(8, 8)));
+            QWindow *there = QGuiApplication::topLevelAt(place);
+            QTest::mousePress(there, Qt::LeftButton, {}, there->mapFromGlobal(place), since);
+        };
+        const auto release = [place] {
+            QWindow *there = QGuiApplication::topLevelAt(place);
+            QTest::mouseRelease(there, Qt::LeftButton, {}, there->mapFromGlobal(place));
+        };
+        QTimer::singleShot(0, [=] { press(1); });
+        QTimer::singleShot(5, release);
+        QTimer::singleShot(gap, [=] {
+            QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval;
+            press(gap);
+        });
+        QTimer::singleShot(gap + 5, release);
+        QTimer leave; // what has come up
+        leave.callOnTimeout([&] {
+            isOver = true;
+            for (QWidget *open : {QApplication::activePopupWidget(), dialogs::front()})
+                if (open) QTest::keyClick(open, Qt::Key_Escape);
+        });
+        leave.start(gap + 150);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return isOver; }));
+        settle();
+        scripts::runToEnd();
+    }
+    // All records, the number of the one that is shown, its rows, and what is selected.
+    std::string seen() {
+        std::string seen = ActiveEdit::text() && !selected().empty() ? '"' + selected() + "\" " : "";
+        ActiveEdit::leave();
+        RecordCursor record(document(), AllRecords);
+        for (bool more = record.goTo(1); more; more = record.step(1)) {
+            for (const char *name : {"Nome", "Stato", "Colore", "Misura"})
+                seen += getValue(record, field(name))->text.text;
+            seen += ' ';
+        }
+        seen += std::to_string(window().cursor().number());
+        for (int row = 1; value("Righe::Articolo", row) != "no row"; ++row)
+            seen += ' ' + value("Righe::Articolo", row);
+        return seen;
+    }
+};
+
+} // namespace
+
+TEST(Lists, TheSecondClickReachesOnlyWhatTheFirstOneHasMet) {
+    const struct {
+        const char *what, *layout;
+        Point16 at;
+        const char *seen;
+        const char *entered = nullptr; // before
+    } cases[] = {
+        {"deletes the row", "Elenco", {40, 100}, "Anna Carla Dino 2"},
+        {"copies the row", "Elenco", {140, 100}, "\"Bruno\" Anna Bruno Carla Dino Bruno 5"},
+        {"makes a record from beside the rows", "Elenco", {40, 20}, "Anna Bruno Carla Dino  5"},
+        {"goes on from there", "Elenco", {140, 20}, "Anna Bruno Carla Dino 3"},
+        {"leads to a layout with another button there",
+         "Elenco",
+         {240, 60},
+         "Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
+        {"turns records", "Scheda", {140, 115}, "Anna Bruno Carla Dino 3"},
+        {"deletes one", "Scheda", {240, 115}, "Bruno Carla Dino 1"},
+        {"copies one", "Scheda", {340, 115}, "Anna Bruno Carla Dino Anna 5 Pane Vino rosso Olio"},
+        {"asks", "Scheda", {440, 115}, "Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
+        {"opens a menu", "Scheda", {30, 150}, "Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
+        {"chooses from a list above a menu",
+         "Scheda",
+         {30, 135},
+         "Annaalto Bruno Carla Dino 1 Pane Vino rosso Olio",
+         "Colore"},
+        {"deletes a portal's row", "Scheda", {240, 285}, "Anna Bruno Carla Dino 1 Pane Olio"},
+        {"enters a word", "Scheda", {50, 285}, "\"rosso\" Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
+    };
+    for (const auto &each : cases)
+        for (const int gap : {20, 200}) {
+            SCOPED_TRACE(each.what + (' ' + std::to_string(gap)));
+            Hasty person;
+            for (const LayoutName &layout : layoutNames(person.document()))
+                if (layout.name == each.layout) person.window().goToLayout(layout.key);
+            if (each.entered) person.click(each.entered);
+            person.shell().frame().idleNow();
+            person.clickTwice(each.at, gap);
+            EXPECT_EQ(person.seen(), each.seen);
+        }
+}

@@ -318,7 +318,6 @@ bool Shell::quit(bool must) {
     else if (!scripts::mayQuit())
         return false;
     ActiveEdit::end();
-    if (!must) m_frame->closing();
     savePlace();
     while (!openDocuments().empty()) {
         Document &document = *openDocuments().back();

@@ -240,6 +240,26 @@ TEST(Shell, SavesAFileThatAnotherProgramTookAway) {
     EXPECT_EQ(nobody.asked, std::vector<int>{6929});
 }
 
+TEST(Shell, SavesSuchAFileBeforeItsClosingScriptClosesIt) {
+    Program program(
+        "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+        "script Saluto\n  set Nome = Nome & \"!\"\nclose with script Saluto\nrecord\n  Nome: Anna\n");
+    program.click("Nome");
+    program.type("Bruno ");
+    program.shell().frame().idle();
+    ASSERT_TRUE(QFile::remove(QString::fromStdString(program.path())));
+    {
+        Answers leaving;
+        leaving.files = {program.path()};
+        EXPECT_FALSE(program.shell().quit());
+        scripts::runToEnd();
+        EXPECT_TRUE(program.shell().quit());
+        EXPECT_EQ(leaving.asked, std::vector<int>{6929});
+    }
+    program.restart();
+    EXPECT_EQ(program.value("Nome"), "Bruno Anna!");
+}
+
 } // namespace
 
 TEST(Shell, RecordsAreReachedByKeysButtonsAndNumber) {
