@@ -43,7 +43,8 @@ bool isPolling();  // within UserAbortRequested or Delay
 bool isOccupied(); // or within StillDown: not the time to start anything, or to take away what the mouse
                    // holds
 // After the present event, once nothing of this goes on and no dialog is up. For what may ask something: the
-// widget that tells of it would wait in vain for its release. Given up when `context` is gone by then.
+// widget that tells of it would wait in vain for its release. Input that was held comes behind it. Given up
+// when `context` is gone by then.
 void startSoon(QObject *context, std::function<void()> work);
 
 void SysBeep();

@@ -17,7 +17,8 @@ struct Extent {                // in units of the canvas
     int step = 24;             // up and down, of one key or click
 };
 
-// What a press comes to.
+// What a press comes to. Buttons of a form that turn records can be pressed twice, those that make or delete
+// one cannot.
 struct Met {
     WindowMode mode = Browse;
     Bytes layout = {};
@@ -26,7 +27,7 @@ struct Met {
     int object = -1;
     Bytes record = {};             // of a list's row
     std::optional<Bytes> row = {}; // the record in a portal's row; none beside it
-    int records = 0;               // in the file that a button works on
+    int records = 0;               // how many there are in the file that a button works on
     bool operator==(const Met &) const = default;
 };
 

@@ -66,13 +66,14 @@ bool RecordContent::comeTo(const Located &found) {
 
 Met RecordContent::metAt(Point16 point) {
     const Located found = locate(point);
-    const auto &[kind, object, portal, row, repetition, rect] = found.hit;
+    const Hit &hit = found.hit;
     Met met = ContentHandler::metAt(point);
-    met.kind = kind;
-    met.object = object;
+    met.kind = hit.kind;
+    met.object = hit.object;
     if (found.isInRow) met.record = recordOf(found).record();
-    if (portal >= 0 && kind != Hit::ScrollBar) met.row = recordInRow(m_window, recordOf(found), portal, row);
-    if (kind == Hit::Button) met.records = recordsOf(found);
+    if (hit.portal >= 0 && hit.kind != Hit::ScrollBar)
+        met.row = recordInRow(m_window, recordOf(found), hit.portal, hit.row);
+    if (hit.kind == Hit::Button) met.records = recordsOf(found);
     return met;
 }
 

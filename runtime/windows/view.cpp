@@ -373,7 +373,9 @@ void View::toFront() {
 std::optional<Met> View::metAt(const QWidget *pressed, const QPoint &onScreen) {
     if (pressed != widget()) return {};
     const Quiet quiet;
-    return content()->metAt(m_window->fromScreen(onScreen));
+    Met met = content()->metAt(m_window->fromScreen(onScreen));
+    if (met.record.empty()) met.record = cursor().record();
+    return met;
 }
 
 void View::idle() {

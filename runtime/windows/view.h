@@ -25,7 +25,8 @@ public:
     void fileOpened() { m_relatedChanged = true; }
     void fileClosed();
     void toFront();
-    std::optional<Met> metAt(const QWidget *pressed, const QPoint &onScreen); // none beside its content
+    // With a form's record, too. None beside its content.
+    std::optional<Met> metAt(const QWidget *pressed, const QPoint &onScreen);
     void idle();
     void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
