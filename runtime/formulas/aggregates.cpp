@@ -49,9 +49,9 @@ public:
     }
 
     // Without any value there is a result only where empty fields count. A field's values belong together:
-    // all repetitions but the first of the result are empty.
+    // all repetitions but the first of a calculation are empty.
     void finish(bool any, double number, bool zeroWhenEmpty = true) {
-        const bool shown = !m_isField || m_e.values.repetition() == 1;
+        const bool shown = !m_isField || m_e.values.takesWholeFields();
         Entry result;
         result.type = m_isField && m_type == 0 ? 0 : NumberType;
         result.number = any ? number : 0;
@@ -169,7 +169,7 @@ void last(Evaluation &e) {
         values.each([&](Entry &entry) {
             if (result.validity == Empty) result = std::move(entry);
         });
-    if (values.isField() && e.values.repetition() != 1) result = {};
+    if (values.isField() && !e.values.takesWholeFields()) result = {};
     values.finish(std::move(result));
 }
 
@@ -185,7 +185,7 @@ void repetition(Evaluation &e) {
     field.repetition = number;
     e.setNumber(entry, 0);
     entry.validity = Empty;
-    if (number >= 1 && number <= 32767 && e.values.repetition() == 1)
+    if (number >= 1 && number <= 32767 && e.values.takesWholeFields())
         e.setValue(entry, e.values.value(field));
 }
 

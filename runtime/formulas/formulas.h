@@ -29,6 +29,8 @@ public:
     // The repetition that the result is for. Fields without a repetition of their own are asked for at this
     // one: it is up to value() what a field that does not repeat gives there.
     virtual int repetition() const { return 1; }
+    // Whether that one takes what is made of a whole field, as sums are: of a calculation's the first only.
+    virtual bool takesWholeFields() const { return repetition() == 1; }
 };
 
 struct SyntaxError {

@@ -13,12 +13,13 @@
 namespace records {
 namespace {
 
-Answer<FieldValue> valueFor(const NewValue &value, const RecordCursor &cursor, const Bytes &field) {
+Answer<FieldValue> valueFor(const NewValue &value, const RecordCursor &cursor, const CatalogKey &field) {
     if (value.same) return *value.same;
     if (value.next) return value.next();
-    const FieldInfo *info = stateOf(*cursor.document()).definitions().field(field);
+    const FieldInfo *info = stateOf(*cursor.document()).definitions().field(field.field);
     const ToBeStored stored;
-    return workOut(cursor, value.formula, info ? DataType(info->definition.dataType) : TextType);
+    return workOut(cursor, value.formula, info ? DataType(info->definition.dataType) : TextType,
+                   field.repetition);
 }
 
 // Whether a formula asks for nothing but what the record itself has stored.
@@ -219,7 +220,7 @@ void ManyRecords::drawValues() {
     drawn.reserve(m_all.size());
     for (Bytes &record : m_all) {
         m_cursor.place(record, int(drawn.size()));
-        Answer<FieldValue> value = valueFor(*m_value, m_cursor, m_field);
+        Answer<FieldValue> value = valueFor(*m_value, m_cursor, {{}, m_field});
         drawn.emplace_back(std::move(record), std::move(value));
     }
     std::ranges::sort(drawn, KeyOrder(), [](const auto &each) -> const Bytes & { return each.first; });
@@ -320,7 +321,7 @@ Failure ManyRecords::changeRows(std::span<const Bytes> records, Progress &progre
         const Bytes place = at::Records + records[at];
         m_cursor.place(records[at], int(m_at + at));
         const Answer<FieldValue> value = !m_value          ? Answer<FieldValue>()
-                                         : m_drawn.empty() ? valueFor(*m_value, m_cursor, m_field)
+                                         : m_drawn.empty() ? valueFor(*m_value, m_cursor, {{}, m_field})
                                                            : std::move(m_drawn[m_at + at]);
         const bool isQuiet =
             row.exists && !row.isLarge && !m_state.edit(place) && !lockedByOthers(m_document, place);
@@ -437,7 +438,7 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
         for (const Bytes &record : recordsOf(document, list)) {
             if (!progress.step(int64_t(results.size()))) return Fail::Stopped;
             cursor.place(record, int(results.size()));
-            results.push_back(valueFor(value, cursor, field.field));
+            results.push_back(valueFor(value, cursor, field));
         }
         const auto next = [&, at = size_t(0)]() mutable { return std::move(results[at++]); };
         return replaceValues(document, list, field, {{}, {}, next}, progress, changed);
@@ -454,7 +455,7 @@ Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &f
     const Answer<NewValue> given = kept(value);
     if (!given) return given.failure();
     const auto replace = [&](RecordCursor &cursor) -> Failure {
-        const Answer<FieldValue> next = valueFor(*given, cursor, field.field);
+        const Answer<FieldValue> next = valueFor(*given, cursor, field);
         const Failure failure = next ? setValue(cursor, field, *next, {false, {}}) : next.failure();
         changed += !failure;
         return failure;

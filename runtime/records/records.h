@@ -71,8 +71,10 @@ Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field)
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,
                               const CatalogKey &breakField);
 
-// A formula's value for a record; empty fields count as values in it.
-Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType);
+// A formula's value for a record; empty fields count as values in it. `repetition`: of the field that it is
+// for.
+Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType,
+                           int repetition = 1);
 
 // For results that are to be stored: fields that the user may not see count as empty in a formula, and would
 // clear what is there. 202 when it reads one, 102 when it reads one that its file lacks.

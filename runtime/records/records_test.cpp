@@ -293,6 +293,27 @@ TEST(Values, BeyondTheLastRepetitionThereIsNone) {
     EXPECT_EQ(file.get(record, size), "7") << "not what was meant";
 }
 
+TEST(Values, StepsAndReplacingReadTheRepetitionThatTheyStoreInto) {
+    Solution file;
+    const CatalogKey eye = file.data("Occhio", NumberType, 0, 2), add = file.data("Aggiunta", NumberType);
+    file.calculation("Doppio", "Occhio * 2", NumberType, FieldDefinition::Calculation, 2);
+    const CatalogKey left{{}, eye.field, 2};
+    RecordCursor record = file.record({{eye, "10"}, {left, "20"}, {add, "3"}});
+    const std::pair<const char *, const char *> formulas[] = {{"Occhio + Aggiunta", "23"},
+                                                              {"Doppio", "40"},
+                                                              {"Ripetizione(Occhio; 1)", "10"},
+                                                              {"Somma(Occhio) + Occhio", "50"},
+                                                              {"UltimoValore(Occhio)", "20"}};
+    for (const auto &[formula, result] : formulas)
+        EXPECT_EQ(must(workOut(record, file.compiled(formula).code, NumberType, 2)).text.text, result)
+            << formula;
+
+    int changed = 0;
+    const auto progress = questions().progress(0, 1, false);
+    must(replaceValues(*file, AllRecords, left, {{}, file.compiled("Occhio + 1").code}, *progress, changed));
+    EXPECT_EQ(file.get(record, left), "21");
+}
+
 TEST(Values, TextsWithoutCharactersAreEmptyInScriptsToo) {
     Solution file;
     const CatalogKey first = file.data("A"), second = file.data("B");

@@ -16,8 +16,9 @@ const Document *ownReader = nullptr; // the innermost OwnRights
 // The record that a formula is worked out for.
 class RecordValues : public formulas::Values {
 public:
-    RecordValues(const RecordCursor &cursor, int repetition, const ReadAhead *ahead)
-        : m_origin(cursor), m_repetition(repetition), m_ahead(ahead) {
+    // `result`: the field that it is for; without a key when a step stores it.
+    RecordValues(const RecordCursor &cursor, const CatalogKey &result, const ReadAhead *ahead)
+        : m_origin(cursor), m_repetition(result.repetition), m_isStep(result.field.empty()), m_ahead(ahead) {
         // Relationships in a formula are its own file's, however the cursor came there.
         if (!cursor.master()) {
             m_cursor = cursor;
@@ -62,6 +63,7 @@ public:
     }
 
     int repetition() const override { return m_repetition; }
+    bool takesWholeFields() const override { return m_isStep || Values::takesWholeFields(); }
     const RecordCursor &origin() const { return m_origin; }
 
 private:
@@ -95,6 +97,7 @@ private:
 
     RecordCursor m_origin, m_cursor;
     int m_repetition;
+    bool m_isStep;
     const ReadAhead *m_ahead;
     std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
@@ -213,7 +216,8 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
     if (info->is(FieldDefinition::Global)) {
         return Held{RecordCursor(**other, AllRecords), {{}, field.field, repetitionIn(*info, field)}, info};
     }
-    if (cursor.isRequest()) return Held{cursor, field, info};
+    if (cursor.isRequest())
+        return Held{cursor, {field.relationship, field.field, repetitionIn(*info, field)}, info};
     if (const RecordCursor *chosen = cursor.chosen(field.relationship))
         return holderOf(*chosen, {{}, field.field, field.repetition}, create);
     Answer<RecordCursor> related = RecordCursor::related(cursor, field.relationship);
@@ -264,7 +268,7 @@ Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &fie
         Deeper() { ++depth; }
         ~Deeper() { --depth; }
     } deeper;
-    RecordValues values(cursor, field.repetition, ahead);
+    RecordValues values(cursor, field, ahead);
     formulas::Wanted wanted;
     wanted.type = DataType(info.definition.dataType);
     wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
@@ -283,12 +287,12 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
     return evaluateFor(cursor, field, info, code, ahead);
 }
 
-Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type) {
+Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type, int repetition) {
     if (!cursor.document()) return {};
     FieldInfo result;
     result.definition.dataType = uint8_t(type);
     result.definition.options = AlwaysEvaluated;
-    return evaluateFor(cursor, {}, result, code);
+    return evaluateFor(cursor, {{}, {}, repetition}, result, code);
 }
 
 Failure maySee(Document &document, std::string_view code) {

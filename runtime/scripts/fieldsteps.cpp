@@ -36,15 +36,15 @@ Failure inserted(int16_t code) {
 
 } // namespace
 
-Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use) {
+Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int repetition) {
     StepFormula formula;
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
     if (use == ResultFor::Field)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
     if (!storesTypedRow()) return Fail::Stopped;
     const ToBeStored stored(use == ResultFor::Field);
-    if (call.window) return workOut(inUse(*call.window).record, formula.code, type);
-    return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type);
+    if (call.window) return workOut(inUse(*call.window).record, formula.code, type, repetition);
+    return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type, repetition);
 }
 
 Answer<FieldValue> valueOfField(StepCall &call) {
@@ -83,7 +83,8 @@ Failure insertResultStep(StepCall &call) {
     if (!beginTypedRow()) return Fail::Stopped; // else what it replaces would be forgotten meanwhile
     if (Failure failure = enterField(call)) return failure;
     if (!ActiveEdit::text()) return setFieldStep(call); // containers take it whole
-    const Answer<FieldValue> value = workOutStep(call, TextType, ResultFor::Field);
+    const Answer<FieldValue> value =
+        workOutStep(call, TextType, ResultFor::Field, ActiveEdit::field().repetition);
     if (!value) return value.failed() ? value.failure() : Failure();
     return inserted(ActiveEdit::insert(*value));
 }
@@ -100,7 +101,7 @@ Failure setFieldStep(StepCall &call) {
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     const Answer<FieldValue> value =
-        workOutStep(call, DataType(known->definition.dataType), ResultFor::Field);
+        workOutStep(call, DataType(known->definition.dataType), ResultFor::Field, field.repetition);
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);

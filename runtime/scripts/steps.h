@@ -61,7 +61,7 @@ Failure goToFieldStep(StepCall &call); // into the field that the step names; it
 // when there is none. Only conditions may read fields that the user may not see: these are empty then, and
 // are not to be stored.
 enum class ResultFor : uint8_t { Condition, Field };
-Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use);
+Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int repetition = 1);
 Answer<FieldValue> valueOfField(StepCall &call); // that the step names
 // Of any field, by its key; of a portal's the one in the row that is in use.
 Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key);
