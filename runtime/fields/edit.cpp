@@ -22,11 +22,6 @@ bool showsRows(FieldHost &host, int portal, const Bytes &relationship) {
            host.layout().objects[size_t(portal)].relationship == relationship;
 }
 
-// 0: it is none of the portal's.
-int numberOfRow(const RecordCursor &row) {
-    return isNewRow(row) ? row.count() + 1 : row.number();
-}
-
 // ---- Storing, and what a person says when a value is refused
 
 bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition);
@@ -367,6 +362,10 @@ bool isNewRow(const RecordCursor &record) {
     return record.record().empty() && record.master();
 }
 
+int numberOfRow(const RecordCursor &row) {
+    return isNewRow(row) ? row.count() + 1 : row.number();
+}
+
 Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
                     const Check &check) {
     if (isNewRow(record))
@@ -378,6 +377,8 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
 void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
     e.records.back() = {record, true};
+    e.lastBegun = record;
+    ++e.begun;
     setLastEntered(*record.document(), record.record());
     saveNew(*e.host);        // else its rows would stay without it
     ActiveEdit::followRow(); // others may have come since the empty row was drawn

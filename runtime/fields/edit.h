@@ -30,8 +30,10 @@ struct Edit : LiveField {
     std::vector<Open> records; // of the window, then the related one that holds the field
     Kind kind = Nothing;
     FieldPlace place;
-    int entries = 0;  // how often a field or a row was entered
-    CatalogKey field; // as named from the last record
+    int entries = 0;        // how often a field or a row was entered
+    int begun = 0;          // how many empty rows have become a record...
+    RecordCursor lastBegun; // ...and the last one
+    CatalogKey field;       // as named from the last record
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false;
@@ -107,6 +109,7 @@ bool storeTyped(bool endsUndo = true);
 // Stores in a record that is in edit; within an Action. An empty row's record begins with it: once that is
 // committed, keepBegun() makes it the one in edit.
 bool isNewRow(const RecordCursor &record);
+int numberOfRow(const RecordCursor &row); // 0: it is none of the portal's
 Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
                     const Check &check = {});
 void keepBegun(const RecordCursor &record);

@@ -14,10 +14,15 @@ struct Pressed { // the row whose button does its work, or that a script goes on
     RecordCursor row;
     bool isWhole = true;
     bool wasEntered = false; // before a pause: no button has brought it
+    int field = -1;          // that was entered
 
     bool isStillIn(FieldHost &other) const {
         return host == &other && row.document() && row.master()->record() == other.cursor().record() &&
                layout == other.layout().key;
+    }
+    void followBegun() { // where it was the empty one
+        const RecordCursor &last = edit().lastBegun;
+        if (isNewRow(row) && last.document() == row.document() && last.list() == row.list()) row = last;
     }
 } pressed;
 
@@ -32,8 +37,16 @@ int enteredPortal() {
 
 Pressed enteredRow() {
     Edit &e = edit();
-    if (enteredPortal() < 0 || e.records.size() < 2 || isNewRow(e.record())) return {};
-    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(), true};
+    if (enteredPortal() < 0 || e.records.size() < 2) return {};
+    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(),
+            true,   e.place.object};
+}
+
+// The empty row is in use, but has been left: its record begins in its field.
+bool enterToBegin(FieldHost &host) {
+    if (!ActiveEdit::enter(host, {pressed.field, numberOfRow(pressed.row), 1})) return false;
+    ActiveEdit::keepListClosed();
+    return true;
 }
 
 // Whether the value of the field in edit joins its row to the master.
@@ -78,9 +91,10 @@ void forgetRow() {
 }
 
 std::function<void()> keepRow() {
-    const Pressed row = pressed.host ? pressed : enteredRow();
+    Pressed row = pressed.host ? pressed : enteredRow();
     if (!row.host) return [] {};
-    return [row, entries = edit().entries] {
+    return [row, entries = edit().entries, begun = edit().begun]() mutable {
+        if (edit().begun != begun) row.followBegun();
         const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
         const bool isThere = isInPortal && edit().record().record() == row.row.record();
         const bool hasMoved = edit().entries != entries;
@@ -105,7 +119,7 @@ InUse inUse(FieldHost &host) {
     if (pressed.isStillIn(host)) {
         used.row = pressed.row;
         used.portal = pressed.portal;
-        used.number = pressed.row.number();
+        used.number = numberOfRow(pressed.row);
         used.isWhole = pressed.isWhole;
     } else if (e.host == &host && e.records.size() > 1) {
         used.row = e.record();
@@ -146,6 +160,8 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
     const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
     const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
+    if (begins && pressed.isStillIn(host))
+        return enterToBegin(host) ? setInUse(host, field, value) : Failure(Fail::Stopped);
     // A text that nobody has typed in follows its record: it may be the value itself, or looked up by it.
     std::optional<Unhooked> unhooked;
     const bool follows = e.text && !e.modified;

@@ -252,6 +252,41 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
             }
 }
 
+// Else what it sets would go into the first row.
+TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
+    const std::string steps = "\nset Lavori::Data = 9\nset Lavori::Nome = Lavori::Nome & \"rosso\"";
+    const struct {
+        const char *step;
+        void (*meanwhile)(Solution &);
+        const char *rows;
+    } cases[] = {
+        {"perform \"Nuovo lavoro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 : rosso:1 "},
+        {"perform \"E ritorno\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 +rosso:1 : "},
+        {"pause", [](Solution &) {}, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
+        {"pause", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
+        {"pause", [](Solution &s) { enter(s, "Lavori::Nome", 2); }, "pane:1 vinorosso:1 sale:1 olio:3 "},
+        {"pause", [](Solution &) { type("vetro"); }, "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
+        {"pause", [](Solution &s) { type("vetro"), enter(s, "Numero"); },
+         "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
+        {"pause", [](Solution &s) { type("vetro"), press(s, "x", 4), enter(s, "Numero"); },
+         "pane:1 vino:1 sale:1 olio:3 "},
+    };
+    for (size_t number = 0; const auto &each : cases) {
+        SCOPED_TRACE(number++);
+        Solution solution(jobs(each.step + steps) +
+                          "script \"E ritorno\"\n  perform Altro in Prova.TB3\n  new record\n");
+        sortByDate(solution);
+        enter(solution, "Lavori::Nome", 4);
+        solution.run("Prova");
+        if (each.meanwhile) each.meanwhile(solution);
+        resume();
+        runToEnd();
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_EQ(all(solution), each.rows);
+        EXPECT_FALSE(inUse(solution.window()).row);
+    }
+}
+
 // What leaves the record leaves a row that the script has gone to itself, also behind a pause or another
 // file's script; its button's stays.
 TEST(GoingOn, AScriptLeavesItsRowBehindAPause) {
