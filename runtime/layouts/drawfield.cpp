@@ -48,6 +48,17 @@ void straight(Canvas &canvas, Point16 from, Point16 to) {
     canvas.lineTo(std::max<int>(from.h, to.h - pen.h), std::max<int>(from.v, to.v - pen.v));
 }
 
+// Whether a number stays the same without the words around it: none stand between its digits, and no zeros
+// in front that belong to a code.
+bool standsByItself(std::string_view typed, const IntlFormats &formats) {
+    const std::string digits = "0123456789", separators = {'.', ',', formats.thousandsSeparator};
+    const size_t first = typed.find_first_of(digits), last = typed.find_last_of(digits);
+    if (first == typed.npos) return false;
+    const std::string_view number = typed.substr(first, last + 1 - first);
+    return number.find_first_not_of(digits + separators) == number.npos &&
+           (number[0] != '0' || number.find_first_of(digits, 1) != 1);
+}
+
 } // namespace
 
 bool isComparable(const FieldDefinition &definition) {
@@ -218,9 +229,12 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         const auto fits = [&] { return textWidth(style, shown.text.text) <= room.width(); };
         if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
             // Digits behind the comma may go where the format asks for none. A number as it was entered has
-            // no format, whatever is left of an earlier one.
-            if (used.number.flags & NumberFormat::AsEntered) used.number = {};
-            const bool mayRound = !(used.number.flags & NumberFormat::FixedDecimals);
+            // no format, whatever is left of an earlier one; its unit goes first.
+            const bool isAsEntered = used.number.flags & NumberFormat::AsEntered;
+            const bool mayRound = isAsEntered ? standsByItself(value->text.text, formatsOf(value->home))
+                                              : !(used.number.flags & NumberFormat::FixedDecimals);
+            if (isAsEntered) used.number = {};
+            if (isAsEntered && mayRound) shown = show(*value, used, document, m_settings.zoom);
             used.number.flags |= NumberFormat::FixedDecimals;
             for (int decimals = 15; mayRound && decimals >= 0 && !fits(); --decimals) {
                 used.number.decimals = int16_t(decimals);
