@@ -27,6 +27,7 @@ const Offer OfferUsual{4202, {Choice::Store, Choice::Discard, Choice::Later}},
         {Choice::Keep, Choice::Save, Choice::Store, Choice::Later}}, // its field holds something else by now
     OfferGone{4204, {Choice::Save, Choice::Discard, Choice::Later}}; // and so does nothing
 constexpr int DaysKept = 30;                                         // of what has no place any more
+constexpr int DaysOpen = 4;                                          // of what shows no sign of being open
 
 QJsonObject readNote(const QString &folder) {
     QFile file(folder + '/' + NoteName);
@@ -51,8 +52,11 @@ QString editedFile(const QString &folder, const QJsonObject &note) {
     return QFileInfo(path).isFile() ? path : QString();
 }
 
-// Many programs leave a file of their own beside the one that they have open.
-bool isOpenElsewhere(const QString &folder, const QJsonObject &note) {
+// Many programs leave a file of their own beside the one that they have open. Of the others nobody can tell:
+// a person may still be typing there.
+bool mayBeOpenElsewhere(const QString &folder, const QJsonObject &note) {
+    const QDateTime opened = QFileInfo(folder + '/' + NoteName).lastModified();
+    if (opened.daysTo(QDateTime::currentDateTime()) < DaysOpen) return true;
     for (const QString &name : QDir(folder).entryList(QDir::Files | QDir::Hidden))
         if (name != NoteName && name != LockName && name != note["file"].toString()) return true;
     return false;
@@ -271,8 +275,8 @@ void offerLeftovers(Document &document) {
         if (Document *home = documentById(id); home && !left.note.isEmpty()) {
             const Answered answer = left.isNew() ? offerNewest(*home, left, given) : Answered::Nothing;
             const bool isKept = answer == Answered::Later || answer == Answered::Kept;
-            done =
-                !isKept && (old || !(left.note["kept"].toBool() || isOpenElsewhere(left.folder, left.note)));
+            done = !isKept &&
+                   (old || !(left.note["kept"].toBool() || mayBeOpenElsewhere(left.folder, left.note)));
         }
         lock.unlock();
         if (done) QDir(left.folder).removeRecursively();

@@ -86,7 +86,8 @@ void idle() {
     });
     followLinks();
     for (Document *document : openDocuments()) {
-        if (document->readOnly() || !closing->offered.insert(document->id()).second) continue;
+        const bool mayStore = !document->readOnly() && document->may(PrivilegeEditRecords);
+        if (!mayStore || !closing->offered.insert(document->id()).second) continue;
         return offerLeftovers(*document); // the next file in the next round
     }
 }

@@ -139,17 +139,28 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
     doubleClick("Foto");
     ASSERT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
     const QString file = desktop->openedFile();
-    program->end();
-    ASSERT_TRUE(QFile::exists(file));
-    QTest::qWait(20);
-    writeTo(file, "Tardi");
-    {
-        dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
+    const auto restart = [&] {
         program->start();
         program->shell().frame().idleNow();
         program->shell().frame().idleNow();
+    };
+    program->end();
+    restart();
+    for (const char *saved : {"Tardi", "Ancora"}) { // its program has it open all the time
+        program->end();
+        ASSERT_TRUE(QFile::exists(file));
+        QTest::qWait(20);
+        writeTo(file, saved);
+        dialogs::User user({[] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }});
+        restart();
+        EXPECT_EQ(text("Foto"), saved);
     }
-    EXPECT_EQ(text("Foto"), "Tardi");
+    program->end();
+    QFile note(QFileInfo(file).path() + "/.varelo-oggetto");
+    ASSERT_TRUE(note.open(QFile::ReadWrite));
+    note.setFileTime(QDateTime::currentDateTime().addDays(-4), QFile::FileModificationTime);
+    note.close();
+    restart();
     EXPECT_FALSE(QFile::exists(file));
 }
 
@@ -250,6 +261,17 @@ TEST_F(LeftoversTest, CanBeSavedWhenTheirRecordIsGone) {
     EXPECT_EQ(saved.readAll(), "Salvata");
     program->end();
     EXPECT_EQ(start(), Nothing);
+}
+
+// Nor could they be thrown away.
+TEST_F(LeftoversTest, AreNotOfferedToWhoMayNotChangeRecords) {
+    useWithoutRights();
+    program->choose(4, 5); // today's records are his own
+    insert("Foto", "lettera.txt");
+    const QString file = openElsewhere();
+    saveLater(file, "Dopo");
+    EXPECT_EQ(start({1}), Nothing);
+    EXPECT_TRUE(QFile::exists(file));
 }
 
 // One letter after the other in the same field, both still open in their program when the file was closed.
