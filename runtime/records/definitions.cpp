@@ -102,9 +102,13 @@ Definitions::Definitions(Document &document) {
     checkedAtCommit = setOf(document, at::CheckedAtCommit);
     for (const Bytes &key : setOf(document, at::SingleResults))
         fields[key].single = true;
+    const auto follow = [&](const Bytes &source, std::vector<Dependent> &all) {
+        for (Dependent &dependent : all)
+            dependent.whole = dependent.whole || followsInAll(source, all, dependent.field);
+    };
     for (auto &[key, info] : fields)
-        for (Dependent &dependent : info.dependents)
-            dependent.whole = dependent.whole || followsInAll(key, info, dependent.field);
+        follow(key, info.dependents);
+    follow({}, modified);
     for (auto &[key, info] : fields) {
         for (const Dependent &dependent : info.dependents) {
             const auto follows = fields.find(dependent.field);
@@ -169,7 +173,8 @@ void Definitions::addBlankResults(Document &document) {
 
 // A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what
 // follows from it.
-bool Definitions::followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const {
+bool Definitions::followsInAll(const Bytes &source, const std::vector<Dependent> &following,
+                               const Bytes &dependent) const {
     const FieldInfo *calculation = field(dependent);
     if (!calculation || !calculation->is(FieldDefinition::StoredCalculation) ||
         calculation->repetitions() == 1)
@@ -178,7 +183,7 @@ bool Definitions::followsInAll(const Bytes &source, const FieldInfo &info, const
         const CatalogKey key = SplitCatalogKey(read);
         const FieldInfo *known = key.relationship.empty() ? field(key.field) : nullptr;
         return known && known->repetitions() == 1 &&
-               (key.field == source || std::ranges::count(info.dependents, key.field, &Dependent::field) > 0);
+               (key.field == source || std::ranges::count(following, key.field, &Dependent::field) > 0);
     });
 }
 

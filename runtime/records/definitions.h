@@ -48,7 +48,8 @@ struct Definitions {
 
 private:
     void addBlankResults(Document &document);
-    bool followsInAll(const Bytes &source, const FieldInfo &info, const Bytes &dependent) const;
+    bool followsInAll(const Bytes &source, const std::vector<Dependent> &following,
+                      const Bytes &dependent) const;
 };
 
 } // namespace records

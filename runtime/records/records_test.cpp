@@ -276,6 +276,16 @@ TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
     EXPECT_EQ(file.set(record, at(price, 2), "40"), 0);
     EXPECT_EQ(file.get(record, total), "40");
     EXPECT_EQ(file.get(record, left), "50");
+
+    FieldEntry changer = Solution::entry("Da", FieldDefinition::Data, TextType, EntersMoment);
+    changer.autoEnter.kind = 5;
+    file.add(changer);
+    const CatalogKey tag =
+        file.calculation("Cartellino", "Prezzo & Da", TextType, FieldDefinition::StoredCalculation, 3);
+    const Text me = std::exchange(documentSettings().userName, "Olga");
+    EXPECT_EQ(file.set(record, discount, "0"), 0);
+    documentSettings().userName = me;
+    EXPECT_EQ(file.get(record, tag) + " " + file.get(record, at(tag, 3)), "10Olga 30Olga");
 }
 
 TEST(Values, BeyondTheLastRepetitionThereIsNone) {
