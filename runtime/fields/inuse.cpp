@@ -24,6 +24,13 @@ struct Pressed { // the row whose button does its work, or that a script goes on
         const RecordCursor &last = edit().lastBegun;
         if (isNewRow(row) && last.document() == row.document() && last.list() == row.list()) row = last;
     }
+    void reachAgain() { // where its file was closed
+        if (row.document()) return;
+        Answer<RecordCursor> again = RecordCursor::inPortal(*row.master(), row.relationship(), 0);
+        if (!again) return;
+        again->place(row.record());
+        row = *again;
+    }
 } pressed;
 
 Answer<RecordCursor> rowOf(FieldHost &host, const RecordCursor &master, int portal, int row) {
@@ -44,7 +51,7 @@ Pressed enteredRow() {
 
 // The empty row is in use, but has been left: its record begins in its field.
 bool enterToBegin(FieldHost &host) {
-    if (!ActiveEdit::enter(host, {pressed.field, numberOfRow(pressed.row), 1})) return false;
+    if (!ActiveEdit::enterFor(host, {pressed.field, 1, 1}, pressed.row)) return false;
     ActiveEdit::keepListClosed();
     return true;
 }
@@ -95,6 +102,7 @@ std::function<void()> keepRow() {
     if (!row.host) return [] {};
     return [row, entries = edit().entries, begun = edit().begun]() mutable {
         if (edit().begun != begun) row.followBegun();
+        row.reachAgain();
         const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
         const bool isThere = isInPortal && edit().record().record() == row.row.record();
         const bool hasMoved = edit().entries != entries;

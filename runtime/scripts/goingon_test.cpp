@@ -69,6 +69,7 @@ table Nome | Data | Commessa
 layout Lavoro
   body 100
     field Nome 10 10 100 18
+    field Commessa 10 40 100 18
 script Elenco
   go to layout Lavoro
 script "Nuovo lavoro"
@@ -76,6 +77,8 @@ script "Nuovo lavoro"
   go to field Nome
 script Scrivi
   go to field Nome
+script Chiudi
+  close Lavori.TB3
 script "Togli vino"
   perform find Nome vino
   delete record without dialog
@@ -236,6 +239,7 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
         {"Nuovo lavoro", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 : "},
         {"Nuovo lavoro", "delete record without dialog", "pane:1 sale:1 olio:3 : "},
         {"Togli vino", "delete record without dialog", "pane:1 sale:1 olio:3 "},
+        {"Chiudi", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 "},
     };
     for (const auto &[other, step, rows] : cases)
         for (const bool byButton : {true, false})
@@ -262,6 +266,8 @@ TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
     } cases[] = {
         {"perform \"Nuovo lavoro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 : rosso:1 "},
         {"perform \"E ritorno\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 +rosso:1 : "},
+        {"perform \"Un altro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 :1 rosso:1 "},
+        {"perform Chiudi in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &) {}, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Lavori::Nome", 2); }, "pane:1 vinorosso:1 sale:1 olio:3 "},
@@ -274,7 +280,8 @@ TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
     for (size_t number = 0; const auto &each : cases) {
         SCOPED_TRACE(number++);
         Solution solution(jobs(each.step + steps) +
-                          "script \"E ritorno\"\n  perform Altro in Prova.TB3\n  new record\n");
+                          "script \"E ritorno\"\n  perform Altro in Prova.TB3\n  new record\n"
+                          "script \"Un altro\"\n  new record\n  insert text \"1\" in Commessa\n");
         sortByDate(solution);
         enter(solution, "Lavori::Nome", 4);
         solution.run("Prova");
