@@ -23,9 +23,9 @@ const Operations &operations() {
     return all;
 }
 
-CatalogKey operandKey(std::string_view element, int repetition) {
+CatalogKey operandKey(std::string_view element, const Values &values) {
     CatalogKey key = SplitCatalogKey(element);
-    if (key.repetition == 1) key.repetition = repetition;
+    if (key.repetition == 1) key.repetition = values.repetitionOf(key);
     return key;
 }
 
@@ -36,7 +36,7 @@ void pushField(Evaluation &e, std::string_view element) {
             return;
         }
     Entry &entry = e.push(0, Empty);
-    e.setValue(entry, e.values.value(operandKey(element, e.values.repetition())));
+    e.setValue(entry, e.values.value(operandKey(element, e.values)));
     if (!entry.isText) e.numbers.emplace_back(element, entry);
 }
 

@@ -26,10 +26,13 @@ public:
                                   const std::function<bool(const FieldValue &)> &use) = 0;
     // The summary over the found records, or those of the record's group when sorted by another field.
     virtual Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &breakField) = 0;
-    // The repetition that the result is for. Fields without a repetition of their own are asked for at this
-    // one: it is up to value() what a field that does not repeat gives there.
+    // The repetition that the result is for.
     virtual int repetition() const { return 1; }
-    // Whether that one takes what is made of a whole field, as sums are: of a calculation's the first only.
+    // The one that a field is asked for at where the formula names none: it is up to value() what a field
+    // that does not repeat gives there.
+    virtual int repetitionOf(const CatalogKey &) const { return repetition(); }
+    // Whether the result takes what is made of a whole field, as sums are: a calculation only in its first
+    // repetition.
     virtual bool takesWholeFields() const { return repetition() == 1; }
 };
 

@@ -307,16 +307,17 @@ TEST(Values, StepsAndReplacingReadTheRepetitionThatTheyStoreInto) {
     Solution file;
     const CatalogKey eye = file.data("Occhio", NumberType, 0, 2), add = file.data("Aggiunta", NumberType);
     file.calculation("Doppio", "Occhio * 2", NumberType, FieldDefinition::Calculation, 2);
+    file.calculation("Media", "Media(Occhio)", NumberType, FieldDefinition::StoredCalculation, 2);
     const CatalogKey left{{}, eye.field, 2};
     RecordCursor record = file.record({{eye, "10"}, {left, "20"}, {add, "3"}});
-    const std::pair<const char *, const char *> formulas[] = {{"Occhio + Aggiunta", "23"},
-                                                              {"Doppio", "40"},
-                                                              {"Ripetizione(Occhio; 1)", "10"},
-                                                              {"Somma(Occhio) + Occhio", "50"},
-                                                              {"UltimoValore(Occhio)", "20"}};
+    const std::pair<const char *, const char *> formulas[] = {
+        {"Occhio + Aggiunta", "23"},      {"Doppio", "40"},
+        {"Ripetizione(Occhio; 1)", "10"}, {"Somma(Occhio) + Occhio", "50"},
+        {"UltimoValore(Occhio)", "20"},   {"Occhio - Media", "5"}};
     for (const auto &[formula, result] : formulas)
         EXPECT_EQ(must(workOut(record, file.compiled(formula).code, NumberType, 2)).text.text, result)
             << formula;
+    EXPECT_EQ(must(workOut(record, file.compiled("Occhio + 1").code, NumberType, 3)).text.text, "11");
 
     int changed = 0;
     const auto progress = questions().progress(0, 1, false);

@@ -63,6 +63,14 @@ public:
     }
 
     int repetition() const override { return m_repetition; }
+    // For a step, fields that end before the result's repetition give their first value, as those that do not
+    // repeat.
+    int repetitionOf(const CatalogKey &field) const override {
+        if (!m_isStep || m_repetition == 1) return m_repetition;
+        const Answer<Held> held = holderOf(m_cursor, field);
+        const bool hasEnded = held && (held->info->single || held->info->repetitions() < m_repetition);
+        return hasEnded ? 1 : m_repetition;
+    }
     bool takesWholeFields() const override { return m_isStep || Values::takesWholeFields(); }
     const RecordCursor &origin() const { return m_origin; }
 
