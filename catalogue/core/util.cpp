@@ -172,11 +172,16 @@ public:
 
 protected:
     bool event(QEvent *event) override {
+        // Who double-clicks out of habit wants one new record.
+        if (event->type() == QEvent::MouseButtonDblClick && creates()) return true;
         if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
             return QPushButton::event(event);
         click();
         return true;
     }
+
+private:
+    bool creates() const { return objectName() == "cmdAddNew" || objectName() == "cmdDuplica"; }
 };
 
 } // namespace

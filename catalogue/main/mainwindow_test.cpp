@@ -107,12 +107,17 @@ TEST_F(Program, CreatesEditsDuplicatesAndDeletesInEveryCollection) {
                   "0");
 }
 
-TEST_F(Program, AKeyHeldDownMakesOneRecord) {
+TEST_F(Program, AKeyHeldDownOrADoubleClickMakesOneRecord) {
     const int before = count();
     for (const Qt::Key key : {Qt::Key_N, Qt::Key_D})
         for (int i = 0; i < 5; ++i)
             QTest::simulateEvent(QApplication::focusWidget(), true, key, Qt::AltModifier, {}, i > 0);
     EXPECT_EQ(count(), before + 2);
+    for (const char *button : {"cmdAddNew", "cmdDuplica"}) {
+        QTest::mouseClick(find<QWidget>(button), Qt::LeftButton);
+        QTest::mouseDClick(find<QWidget>(button), Qt::LeftButton);
+    }
+    EXPECT_EQ(count(), before + 4);
 }
 
 TEST_F(Program, EnterPressesTheButtonInUse) {
