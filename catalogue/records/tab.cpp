@@ -14,6 +14,7 @@ namespace catalogue {
 frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
     txtAdd = new QLineEdit;
     txtAdd->setObjectName("txtAdd");
+    forms::keepOneLine(txtAdd);
     txtAdd->setToolTip("Digitare la voce da aggiungere all'elenco");
     auto *label = new QLabel("Aggiungere una voce:");
     label->setObjectName("Label1");

@@ -71,7 +71,12 @@ TEST_F(Tab, AddsVoicesInTheirOrderAndRefusesDoubles) {
     add("   ");
     EXPECT_TRUE(user.messages.isEmpty());
     add("rock");
-    EXPECT_EQ(user.messages, QStringList{"Voce gia' presente in elenco!"});
+    auto *box = editor.findChild<QLineEdit *>("txtAdd");
+    QApplication::clipboard()->setText("Rock\n"); // a line or a cell of another program
+    box->clear();
+    box->paste();
+    QTest::keyClick(box, Qt::Key_Return);
+    EXPECT_EQ(user.messages, QStringList(2, "Voce gia' presente in elenco!"));
     EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Rock");
 }
 

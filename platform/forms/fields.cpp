@@ -23,18 +23,37 @@ namespace {
 
 class OneLine : public QValidator {
 public:
-    using QValidator::QValidator;
+    explicit OneLine(QLineEdit *edit) : QValidator(edit), edit_(edit) { edit->installEventFilter(this); }
+
     State validate(QString &text, int &position) const override {
         for (qsizetype i = text.size(); i-- > 0;) {
-            if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') {
+            if (!QStringLiteral("\n\r\t").contains(text[i])) continue;
+            if (i + 1 == text.size() || (text[i] == '\n' && i > 0 && text[i - 1] == '\r')) {
                 text.remove(i, 1);
                 if (position > i) --position;
-            } else if (text[i] == '\n' || text[i] == '\r' || text[i] == '\t') {
+            } else {
                 text[i] = ' ';
             }
         }
         return Acceptable;
     }
+
+    // Qt forgets what there was to undo when a validator changes the text.
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress ||
+            !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste))
+            return false;
+        const QString given = QApplication::clipboard()->text();
+        QString text = given;
+        int end = 0;
+        validate(text, end);
+        if (text == given || edit_->isReadOnly()) return false;
+        edit_->insert(text);
+        return true;
+    }
+
+private:
+    QLineEdit *edit_;
 };
 
 } // namespace

@@ -663,6 +663,14 @@ TEST(TextBox, PastedTextStaysInOneLine) {
     title.paste();
     EXPECT_EQ(title.text(), "xLa notte e ily");
     EXPECT_EQ(title.cursorPosition(), 14);
+
+    title.setValue("Il mare");
+    title.selectAll();
+    QApplication::clipboard()->setText("La notte\r\n"); // a whole line
+    QTest::keyClick(&title, Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(title.text(), "La notte");
+    QTest::keyClick(&title, Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(title.text(), "Il mare");
 }
 
 TEST(Formats, AreItalianEverywhere) {
