@@ -646,13 +646,16 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
     const int before = sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt();
     inDialogs({[](QWidget *sub) {
         EXPECT_TRUE(sub->windowTitle().startsWith("Sottoraccolta Brani - A002 La traviata"));
-        for (const char *button : {"cmdAddNew", "cmdAddNew", "cmdCancella"})
+        sub->activateWindow();
+        forms::letEventsThrough();
+        QTest::keyClick(sub->focusWidget(), Qt::Key_F12);
+        for (const char *button : {"cmdAddNew", "cmdCancella"})
             ProgramTest::press(sub, button);
         EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "the next Enter deletes no other track";
         auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
         title->setFocus();
         QTest::keyClicks(title, "Brindisi");
-        ProgramTest::press(sub, "cmdDuplica");
+        QTest::keyClick(title, Qt::Key_F11);
         QTest::keyClicks(sub->focusWidget(), "Addio");
         EXPECT_EQ(title->text(), "Addio") << "in place of the copied one";
         QTest::keyClick(title, Qt::Key_Escape);

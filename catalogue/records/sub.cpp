@@ -8,6 +8,7 @@
 #include <QHBoxLayout>
 #include <QPushButton>
 #include <QScopedValueRollback>
+#include <QShortcut>
 
 namespace catalogue {
 
@@ -43,6 +44,13 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
         });
     cmdCancella_ = addButton(buttons, "cmdCancella", "&Cancella", "delete",
                              "Elimina la voce correntemente selezionata", [this] { cancella(); });
+    // The main window's keys: who presses F12 and types a title means no other article's.
+    const std::pair<int, QPushButton *> keys[] = {{Qt::Key_F12, cmdAddNew_}, {Qt::Key_F11, cmdDuplica_}};
+    for (const auto &[key, button] : keys) {
+        auto *shortcut = new QShortcut(key, this);
+        shortcut->setAutoRepeat(false);
+        connect(shortcut, &QShortcut::activated, button, &QPushButton::click);
+    }
     buttons->addStretch(1);
     addButton(buttons, "cmdAiuto", "", "help", "Aiuto", [this] { PremiF1(this); });
     addButton(buttons, "cmdEsci", "&Esci", "exit", "", [this] { reject(); });
