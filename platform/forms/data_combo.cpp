@@ -48,6 +48,7 @@ public:
 DataCombo::DataCombo(QWidget *parent) : QComboBox(parent), rows_(new Rows(this)) {
     setModel(rows_);
     setMaxVisibleItems(12);
+    setFocusPolicy(Qt::StrongFocus); // the wheel scrolls the window, and letters still go where they went
     // The width never depends on the voices: no walk through thousands of them.
     setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(4);
