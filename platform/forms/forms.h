@@ -152,7 +152,7 @@ private:
     bool writing_ = false;
 };
 
-void keepOneLine(QLineEdit *edit); // line breaks and tabs that are pasted become spaces
+void keepOneLine(QLineEdit *edit); // pasted line breaks and tabs become spaces, and go at the end
 
 class TextBox : public QLineEdit, public Field {
     Q_OBJECT
