@@ -1,3 +1,4 @@
+#include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 #include "platform/forms/keys.h"
 
@@ -69,6 +70,14 @@ TextBox::TextBox(int maxLength, QWidget *parent)
     setMaxLength(limit_);
     keepOneLine(this);
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
+    // What is too long is cut: half a phone number looks like a whole one.
+    connect(this, &QLineEdit::inputRejected, this, [this] {
+        const int room = QLineEdit::maxLength();
+        if (text().size() < room) return;
+        beep();
+        showTip(mapToGlobal(QPoint(0, -3 * height())),
+                QString("Il campo contiene al massimo %1 caratteri").arg(room), this);
+    });
 }
 
 QVariant TextBox::value() const {

@@ -12,6 +12,7 @@
 #include <QScrollBar>
 #include <QTest>
 #include <QTimer>
+#include <QToolTip>
 #include <QVBoxLayout>
 #include <gtest/gtest.h>
 
@@ -671,6 +672,19 @@ TEST(TextBox, PastedTextStaysInOneLine) {
     EXPECT_EQ(title.text(), "La notte");
     QTest::keyClick(&title, Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(title.text(), "Il mare");
+}
+
+TEST(TextBox, TellsWhatItCuts) {
+    TextBox phone(18);
+    phone.show();
+    for (const char *pasted : {"011 123456", "+39 011 123456 int. 3"}) {
+        QApplication::clipboard()->setText(pasted);
+        phone.selectAll();
+        phone.paste();
+        EXPECT_EQ(QToolTip::text().contains("18 caratteri"), phone.text() != pasted) << pasted;
+    }
+    EXPECT_EQ(phone.text(), "+39 011 123456 int");
+    QToolTip::hideText();
 }
 
 TEST(Formats, AreItalianEverywhere) {
