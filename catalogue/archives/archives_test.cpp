@@ -5,6 +5,7 @@
 #include "catalogue/archives/dialogs.h"
 #include "catalogue/archives/files.h"
 #include "catalogue/core/ini.h"
+#include "catalogue/core/session.h"
 #include "platform/forms/answers.h"
 #include "platform/profile/profile.h"
 
@@ -176,6 +177,15 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
     EXPECT_NE(get("db_LastNameOpen"), opened.path) << "not before its records have been seen";
     EXPECT_NE(opened.db->value("SELECT count(*) FROM MAIN"), 0);
     EXPECT_EQ(sql(path("archivi/vuoto.mdb"), "SELECT count(*) FROM MAIN"), "0");
+
+    session().sArchivioCorrente = path("archivi/vuoto.mdb");
+    in("frmManArc", [](QWidget *manager) {
+        EXPECT_EQ(manager->findChild<QListWidget *>("lstFile")->currentItem()->text(), "vuoto.mdb")
+            << "the one in use, not the first one";
+        press(manager, "cmdEsci");
+    });
+    EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+    session().sArchivioCorrente.clear();
 }
 
 TEST_F(ArchivesTest, AccessCodeGuardsTheArchive) {

@@ -44,7 +44,7 @@ public:
         int help = 0;
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);
         build();
-        RicaricaFiles();
+        RicaricaFiles(QFileInfo(session().sArchivioCorrente).fileName()); // a copy is one of today's work
         lstFile->setFocus();
     }
     QString FileName;
