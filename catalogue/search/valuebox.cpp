@@ -39,7 +39,10 @@ void ValueBox::mostra(int collection, int field) {
     txtValore->clear();
     txtDtaValore->setValue({});
     chkValore->setValue(0);
-    txtValore->setValidator(kind == "TXTNUM" ? &digits : nullptr);
+    if (kind == "TXTNUM")
+        txtValore->setValidator(&digits);
+    else
+        forms::keepOneLine(txtValore);
     ricaricaVoci();
     const QHash<QString, QWidget *> controls{
         {"CBO", cboValore}, {"TXTDTA", txtDtaValore}, {"CHK", chkValore}};
