@@ -170,18 +170,16 @@ class Button : public QPushButton {
 public:
     using QPushButton::QPushButton;
 
+    bool makesRecord() const { return objectName() == "cmdAddNew" || objectName() == "cmdDuplica"; }
+
 protected:
     bool event(QEvent *event) override {
-        // Who double-clicks out of habit wants one new record.
-        if (event->type() == QEvent::MouseButtonDblClick && creates()) return true;
+        if (event->type() == QEvent::MouseButtonDblClick && makesRecord()) return true;
         if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
             return QPushButton::event(event);
         click();
         return true;
     }
-
-private:
-    bool creates() const { return objectName() == "cmdAddNew" || objectName() == "cmdDuplica"; }
 };
 
 } // namespace
@@ -191,6 +189,8 @@ QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, c
     auto *button = new Button(picture(icon), caption);
     button->setObjectName(name);
     button->setToolTip(tip);
+    // The second click of two makes no further record, and leaves the keys in the first one.
+    if (button->makesRecord()) button->setFocusPolicy(Qt::TabFocus);
     QObject::connect(button, &QPushButton::clicked, button, click);
     row->addWidget(button);
     return button;

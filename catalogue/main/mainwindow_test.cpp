@@ -116,6 +116,7 @@ TEST_F(Program, AKeyHeldDownOrADoubleClickMakesOneRecord) {
     for (const char *button : {"cmdAddNew", "cmdDuplica"}) {
         QTest::mouseClick(find<QWidget>(button), Qt::LeftButton);
         QTest::mouseDClick(find<QWidget>(button), Qt::LeftButton);
+        QTest::mouseRelease(find<QWidget>(button), Qt::LeftButton);
     }
     EXPECT_EQ(count(), before + 4);
 }

@@ -52,8 +52,6 @@ DataCombo::DataCombo(QWidget *parent) : QComboBox(parent), rows_(new Rows(this))
     // The width never depends on the voices: no walk through thousands of them.
     setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     setMinimumContentsLength(4);
-    // The wheel leaves the keys where somebody types.
-    setFocusPolicy(Qt::StrongFocus);
     QPalette white = palette(); // a field, not a button
     for (auto group : {QPalette::Active, QPalette::Inactive})
         white.setColor(group, QPalette::Button, white.color(group, QPalette::Base));
