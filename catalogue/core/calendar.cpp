@@ -11,7 +11,7 @@
 
 namespace catalogue {
 
-static constexpr int firstYear = 1980, dayCells = 37;
+static constexpr int firstYear = 1900, dayCells = 37;
 
 template <class Widget> static Widget *named(Widget *widget, const QString &name) {
     widget->setObjectName(name);

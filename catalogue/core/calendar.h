@@ -1,4 +1,4 @@
-// The month calendar beside the date fields, for the years 1980 to 2030.
+// The month calendar beside the date fields, for the years 1900 to 2099.
 #pragma once
 
 #include "platform/forms/forms.h"
@@ -16,7 +16,7 @@ class frmCalendario : public forms::Dialog {
 public:
     explicit frmCalendario(QWidget *owner = nullptr);
 
-    // Years before 1980 become 1980, years after 2030 become 2000.
+    // Years before 1900 become 1900, years after 2099 become 2000.
     void ImpostaData(QDate date);
     QDate data() const { return date_; } // the chosen one, when result() is Accepted
 

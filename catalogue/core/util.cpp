@@ -156,7 +156,7 @@ void CaricaComboMesi(QComboBox *combo) {
 }
 
 void CaricaComboAnni(QComboBox *combo) {
-    for (int year = 1980; year <= 2099; ++year)
+    for (int year = 1900; year <= 2099; ++year)
         combo->addItem(QString::number(year));
 }
 

@@ -52,7 +52,7 @@ bool bStessoFile(const QString &path1, const QString &path2);
 int iGiorniMese(int month, int year);
 QString NomeMese(int month); // "Gennaio" for 1
 void CaricaComboMesi(QComboBox *combo);
-void CaricaComboAnni(QComboBox *combo); // 1980 to 2030
+void CaricaComboAnni(QComboBox *combo); // 1900 to 2099
 
 // ---- Windows and lists
 
