@@ -578,6 +578,23 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     EXPECT_EQ(combo.value(), 0);
 }
 
+TEST(Keys, AnAccessKeyThatNothingHereHasTypesNothing) {
+    QWidget window;
+    DataCombo combo(&window);
+    combo.setRows({{"", 0}, {"Egitto", 7}});
+    QLineEdit line("Cabiria", &window);
+    window.show();
+    for (QWidget *field : {static_cast<QWidget *>(&combo), static_cast<QWidget *>(&line)}) {
+        field->setFocus();
+        line.selectAll();
+        QTest::keyClick(field, 'e', Qt::AltModifier);
+    }
+    EXPECT_EQ(combo.value(), 0);
+    EXPECT_EQ(line.text(), "Cabiria");
+    QTest::keyClick(&line, 'e', Qt::ControlModifier | Qt::AltModifier); // AltGr, to some
+    EXPECT_EQ(line.text(), "e");
+}
+
 // People see a button or another field, and go on typing there.
 TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
     QWidget window;

@@ -7,6 +7,8 @@
 #include <QKeyEvent>
 #include <QLibraryInfo>
 #include <QLocale>
+#include <QMenu>
+#include <QMenuBar>
 #include <QPointer>
 #include <QProxyStyle>
 #include <QPushButton>
@@ -55,6 +57,20 @@ private:
     QPointer<QObject> pressedAt_;
 };
 
+// An access key that nothing in the window has would type its letter there, or choose a voice that begins
+// with it.
+class StrayAccessKeys : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress || !object->isWidgetType()) return false;
+        const auto &key = *static_cast<QKeyEvent *>(event);
+        const auto held = key.modifiers() & (Qt::AltModifier | Qt::ControlModifier); // both are AltGr to some
+        return held == Qt::AltModifier && !key.text().isEmpty() && key.text().at(0).isPrint() &&
+               !qobject_cast<QMenu *>(object) && !qobject_cast<QMenuBar *>(object);
+    }
+};
+
 struct Flash {
     QPointer<QWidget> button;
     QPalette own;
@@ -82,6 +98,7 @@ void prepareApplication() {
     QApplication::setFont(font);
     keys::watch();
     qApp->installEventFilter(new HeldKeys(qApp));
+    qApp->installEventFilter(new StrayAccessKeys(qApp));
 }
 
 QString ink(QColor colour) {
