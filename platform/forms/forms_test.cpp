@@ -595,6 +595,29 @@ TEST(Keys, AnAccessKeyThatNothingHereHasTypesNothing) {
     EXPECT_EQ(line.text(), "e");
 }
 
+TEST(Dialog, TheSecondClickOfTwoPressesNothingThatTheFirstHasOpened) {
+    QPushButton opening("Elenco"), inDialog("Predefinito");
+    int pressed = 0;
+    QObject::connect(&inDialog, &QPushButton::clicked, [&] { ++pressed; });
+    for (QWidget *window : {&opening, &inDialog}) {
+        window->setGeometry(50, 50, 100, 40);
+        window->show();
+    }
+    const auto click = [](QWidget &button, ulong time) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+            qt_handleMouseEvent(button.windowHandle(), {20, 20}, button.mapToGlobal(QPoint(20, 20)),
+                                type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton,
+                                Qt::LeftButton, type, {}, int(time));
+        QCoreApplication::processEvents();
+    };
+    for (const auto &[later, expected] : {std::pair{40, 0}, {200, 0}, {2000, 1}}) {
+        static ulong time = 100'000'000;
+        click(opening, time += 10'000);
+        click(inDialog, time + later);
+        EXPECT_EQ(pressed, expected) << later;
+    }
+}
+
 // People see a button or another field, and go on typing there.
 TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
     QWidget window;

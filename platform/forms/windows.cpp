@@ -16,9 +16,11 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QStyleFactory>
+#include <QStyleHints>
 #include <QTimer>
 #include <QTranslator>
 #include <QVBoxLayout>
+#include <QWindow>
 
 namespace forms {
 
@@ -71,6 +73,36 @@ public:
     }
 };
 
+// The second click of two is for the window that got the first one. What has opened under the mouse since, or
+// came to light, nobody has seen yet.
+class SecondClicks : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *object, QEvent *event) override {
+        const bool presses =
+            event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+        if (!presses || !object->isWindowType()) return false;
+        const auto &press = *static_cast<QMouseEvent *>(event);
+        const auto &hints = *QGuiApplication::styleHints();
+        const bool isSecond =
+            press.spontaneous() && // not one that a list has passed on
+            press.timestamp() - pressedAt_ < quint64(hints.mouseDoubleClickInterval()) &&
+            (press.globalPosition() - place_).manhattanLength() <= 2 * hints.mouseDoubleClickDistance();
+        // Lists and menus judge for themselves.
+        if (isSecond && object != pressed_ && static_cast<QWindow *>(object)->type() != Qt::Popup)
+            return true;
+        pressed_ = object;
+        pressedAt_ = press.timestamp();
+        place_ = press.globalPosition();
+        return false;
+    }
+
+private:
+    QPointer<QObject> pressed_;
+    quint64 pressedAt_ = 0;
+    QPointF place_;
+};
+
 struct Flash {
     QPointer<QWidget> button;
     QPalette own;
@@ -99,6 +131,7 @@ void prepareApplication() {
     keys::watch();
     qApp->installEventFilter(new HeldKeys(qApp));
     qApp->installEventFilter(new StrayAccessKeys(qApp));
+    qApp->installEventFilter(new SecondClicks(qApp));
 }
 
 QString ink(QColor colour) {
