@@ -55,8 +55,9 @@ bool standsByItself(std::string_view typed, const IntlFormats &formats) {
     const size_t first = typed.find_first_of(digits), last = typed.find_last_of(digits);
     if (first == typed.npos) return false;
     const std::string_view number = typed.substr(first, last + 1 - first);
+    const bool isFraction = first > 0 && separators.find(typed[first - 1]) != separators.npos;
     return number.find_first_not_of(digits + separators) == number.npos &&
-           (number[0] != '0' || number.find_first_of(digits, 1) != 1);
+           (number[0] != '0' || isFraction || number.find_first_of(digits, 1) != 1);
 }
 
 } // namespace

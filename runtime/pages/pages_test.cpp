@@ -518,9 +518,10 @@ layout L margins 20 10 60 0 facing pages
 // What is left of it would be taken for another number.
 TEST(Pages, ANumberWithWordsLosesAUnitBeforeItIsHidden) {
     const std::pair<const char *, const char *> cases[] = {
-        {"€ 200,00", "200"},  {"carta AX 5512", "5512"}, {"1.234,5 kg", "1234,5"}, {"-12,50 euro", "-12,5"},
-        {"3-4 giorni", "?"},  {"1e5 batteri", "?"},      {"12 34 56 78", "?"},     {"00184 Roma", "?"},
-        {"da definire", "?"}, {"0,50 al pezzo", "0,5"}};
+        {"€ 200,00", "200"},      {"carta AX 5512", "5512"},    {"1.234,5 kg", "1234,5"},
+        {"-12,50 euro", "-12,5"}, {"3-4 giorni", "?"},          {"1e5 batteri", "?"},
+        {"12 34 56 78", "?"},     {"00184 Roma", "?"},          {"da definire", "?"},
+        {"0,50 al pezzo", "0,5"}, {",03333333333333", "0,0333"}};
     for (const auto &[typed, shown] : cases) {
         Solution solution(
             std::string("field N number\nlayout L\n  body 20\n    field N 0 0 40 14\nrecord\n  N: ") + typed +
