@@ -22,10 +22,10 @@ public:
     static bool isSecond(const QEvent &press);
 
 private:
-    const QObject *m_window = nullptr; // that the first one came to
-    QPointer<QWidget> m_contents;      // of a file; none elsewhere
-    Met m_met;                         // there
-    bool m_hasSwallowed = false;       // the release follows
+    QPointer<const QObject> m_window; // that the first one came to
+    QPointer<QWidget> m_contents;     // of a file; none elsewhere
+    Met m_met;                        // there
+    bool m_hasSwallowed = false;      // the release follows
 };
 
 } // namespace windows
