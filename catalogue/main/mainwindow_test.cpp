@@ -458,6 +458,14 @@ TEST_F(Program, DeletingTheWholeListSparesWhatIsNoLongerInTheFilter) {
     EXPECT_EQ(sql("SELECT group_concat(Cod) FROM MAIN WHERE TipoRac = 0"), "X");
 }
 
+TEST_F(Program, WhoTypesOnDeletesNoWholeList) {
+    forms::setQuestions(nullptr);
+    inDialog([](QWidget *question) { QTest::keyClicks(question->focusWidget(), "musica sinfonica"); });
+    menu("mnuCancellaMultiplo");
+    forms::setQuestions(&user);
+    EXPECT_EQ(count(), 7);
+}
+
 TEST_F(Program, EnterWalksTheFieldsOverThePages) {
     auto *panel = find<QTabWidget>("panRecord");
     window->recordForm().field(0)->widget()->setFocus();

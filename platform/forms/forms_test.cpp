@@ -755,6 +755,24 @@ TEST(Formats, AreItalianEverywhere) {
     EXPECT_FALSE(parseDate("31-02-1999").isValid());
 }
 
+// Typed by somebody who has not seen the question, it would delete.
+TEST(Questions, ALetterAnswersWithAltOnly) {
+    const std::tuple<Qt::Key, Qt::KeyboardModifiers, Answer> keys[] = {
+        {Qt::Key_Return, {}, Answer::No},
+        {Qt::Key_Escape, {}, Answer::No},
+        {Qt::Key_S, Qt::AltModifier, Answer::Yes}};
+    for (const auto &[key, modifiers, answer] : keys) {
+        QTimer::singleShot(0, [key = key, modifiers = modifiers] {
+            QWidget *question = QApplication::activeModalWidget();
+            QTest::keyClicks(question->focusWidget(), "sn");
+            QTest::qWait(200); // a button pressed by its key is so for a moment
+            ASSERT_TRUE(question->isVisible());
+            QTest::keyClick(question->focusWidget(), key, modifiers);
+        });
+        EXPECT_EQ(questions().message("Prova", "Eliminare?", Icon::Exclamation, true), answer) << key;
+    }
+}
+
 TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     struct Asking : Dialog {
         using Dialog::Dialog;

@@ -1,4 +1,5 @@
 #include "platform/forms/forms.h"
+#include "platform/forms/keys.h"
 
 #include <QApplication>
 #include <QDir>
@@ -22,6 +23,19 @@ public:
     ~ArrowPointer() { QApplication::restoreOverrideCursor(); }
 };
 
+// Who types on has not seen the question: where Enter says No, a letter answers with Alt only.
+class Question : public QMessageBox {
+public:
+    using QMessageBox::QMessageBox;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override {
+        const QString typed = event->text();
+        const bool isLetter = !isCommand(*event) && !typed.isEmpty() && typed[0].isLetter();
+        if (!isLetter || icon() != Warning) QMessageBox::keyPressEvent(event);
+    }
+};
+
 class RealQuestions : public Questions {
 public:
     Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) override {
@@ -29,7 +43,7 @@ public:
         static const QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Warning,
                                                   QMessageBox::Question, QMessageBox::Critical};
         const QPointer<QWidget> owner = activeOwner();
-        QMessageBox box(icons[int(icon)], title, text, QMessageBox::NoButton, owner);
+        Question box(icons[int(icon)], title, text, QMessageBox::NoButton, owner);
         box.setTextFormat(Qt::PlainText);
         // Some window managers give the keys to the main window instead of the one that asked.
         QObject::connect(&box, &QDialog::finished, &box, [owner] {
