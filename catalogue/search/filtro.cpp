@@ -180,7 +180,8 @@ void frmFiltro::giunzioneScelta(int i) {
     next->setVisible(rows_[size_t(i)].used());
 }
 
-// "MAIN.Titolo Like '*rosa*'". An empty text stands for a missing one too.
+// "MAIN.Titolo Like '*rosa*'". What is missing is as an empty text, and differs from any other value but 0:
+// no voice, no tick.
 std::optional<QString> frmFiltro::condizione(const Row &row) const {
     const tCampo &field = aCampi[collection_][row.cbpCampo->value().toInt()];
     const Confronto &comparison = confronti(field.kind)[row.cboCondizione->value().toInt()];
@@ -188,10 +189,10 @@ std::optional<QString> frmFiltro::condizione(const Row &row) const {
     if (!value) return {};
     const QString column = sqlColumn(collection_, field);
     const QString condition = column + comparison.sql + *value;
-    if (field.kind != "TXTSTR" || *value != "''") return condition;
-    return "(" + condition +
-           (comparison.name == "Uguale" ? " or " + column + " Is Null) "
-                                        : " and " + column + " Is Not Null) ");
+    const bool empty = *value == "''", different = comparison.name == "Diverso";
+    if (empty && different) return "(" + condition + " and " + column + " Is Not Null) ";
+    if (empty || (different && *value != "0")) return "(" + condition + " or " + column + " Is Null) ";
+    return condition;
 }
 
 void frmFiltro::applica() {
