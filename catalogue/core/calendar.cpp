@@ -79,7 +79,7 @@ frmCalendario::frmCalendario(QWidget *owner) : Dialog("frmCalendario", "Calendar
 void frmCalendario::ImpostaData(QDate date) {
     const int lastYear = firstYear + cboAnno->count() - 1;
     const int year = date.year() < firstYear ? firstYear : date.year() > lastYear ? 2000 : date.year();
-    date_ = QDate(year, date.month(), date.day());
+    date_ = date.addYears(year - date.year()); // 29 February may become the 28th
     const QSignalBlocker month(cboMese), years(cboAnno);
     cboMese->setCurrentIndex(date_.month() - 1);
     cboAnno->setCurrentIndex(year - firstYear);

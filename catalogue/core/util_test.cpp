@@ -138,7 +138,8 @@ TEST(Calendar, TurnsMonthsAndMarksDays) {
         QDate to;
     } turns[] = {{{1999, 1, 31}, "cmdAvanti", {1999, 2, 1}},   {{2030, 12, 5}, "cmdAvanti", {2031, 1, 5}},
                  {{1900, 1, 5}, "cmdIndietro", {1900, 12, 5}}, {{1998, 12, 5}, "cmdAvanti", {1999, 1, 5}},
-                 {{1965, 3, 5}, "cmdIndietro", {1965, 2, 5}},  {{2040, 3, 5}, "cmdAvanti", {2040, 4, 5}}};
+                 {{1965, 3, 5}, "cmdIndietro", {1965, 2, 5}},  {{2040, 3, 5}, "cmdAvanti", {2040, 4, 5}},
+                 {{1896, 2, 29}, "cmdAvanti", {1900, 3, 28}}};
     for (const auto &[from, button, to] : turns) {
         calendar.ImpostaData(from);
         press(button);
