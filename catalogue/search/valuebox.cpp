@@ -4,8 +4,6 @@
 #include "catalogue/core/util.h"
 #include "catalogue/records/binding.h"
 
-#include <QRegularExpressionValidator>
-
 namespace catalogue {
 
 QList<std::pair<QString, qlonglong>> CampiRicerca(int collection) {
@@ -31,7 +29,6 @@ ValueBox::ValueBox(const QString &suffix, QWidget *parent)
 }
 
 void ValueBox::mostra(int collection, int field) {
-    static const QRegularExpressionValidator digits(QRegularExpression("[-+0-9.,]*"));
     collection_ = collection;
     field_ = field;
     const QString kind = aCampi[collection][field].kind;
@@ -39,10 +36,6 @@ void ValueBox::mostra(int collection, int field) {
     txtValore->clear();
     txtDtaValore->setValue({});
     chkValore->setValue(0);
-    if (kind == "TXTNUM")
-        txtValore->setValidator(&digits);
-    else
-        forms::keepOneLine(txtValore);
     ricaricaVoci();
     const QHash<QString, QWidget *> controls{
         {"CBO", cboValore}, {"TXTDTA", txtDtaValore}, {"CHK", chkValore}};
@@ -80,7 +73,7 @@ std::optional<QString> ValueBox::testo(const Confronto &comparison) {
 // The statement gets the digits that SQL knows, however the number was typed.
 std::optional<QString> ValueBox::numero() {
     bool ok = false;
-    const double number = forms::parseNumber(txtValore->text(), &ok);
+    const double number = forms::parseNumber(forms::withoutWords(txtValore->text()), &ok);
     if (!ok)
         return rifiuta("Specificare un valore numerico per il campo " + aCampi[collection_][field_].caption);
     return QString::number(number, 'f', QLocale::FloatingPointShortest);

@@ -151,12 +151,14 @@ ValueEdit::ValueEdit(int digits, const QString &separators, QWidget *parent)
 }
 
 // Digits and what stands between them, also around words that were there before, or a text from elsewhere
-// that can be read as a whole.
+// that can be read as a whole. Behind "7/" a further number has room, so that "7/8" is refused and not cut.
 bool ValueEdit::fits(const QString &text) const {
-    const QString whole = text.section(',', 0, 0), former = displayText(); // still, while a change is judged
+    const QString former = displayText(); // still, while a change is judged
     const auto isDigit = [](QChar c) { return c.isDigit(); };
     const auto isTyped = [&](QChar c) { return isDigit(c) || separators_.contains(c) || former.contains(c); };
-    return std::count_if(whole.begin(), whole.end(), isDigit) <= digits_ &&
+    const auto ends = [&](QChar c) { return c == ',' || !(isDigit(c) || separators_.contains(c)); };
+    const auto first = std::find_if(text.begin(), text.end(), isDigit);
+    return std::count_if(first, std::find_if(first, text.end(), ends), isDigit) <= digits_ &&
            (std::all_of(text.begin(), text.end(), isTyped) || read(text.simplified()).isValid());
 }
 
@@ -250,9 +252,8 @@ bool ValueEdit::event(QEvent *event) {
     return done;
 }
 
-// "L. 24.000", "12,50 €"
-static QString withoutWords(QString text) {
-    static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[ \p{Sc}]\D*$)");
+QString withoutWords(QString text) {
+    static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[-+/=]*([ \p{Sc}]\D*)?$)");
     return text.remove(words);
 }
 

@@ -327,7 +327,7 @@ TEST_F(Bound, ALongListFetchesOnlyWhatItShows) {
 
 TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     NumberEdit number(12, true);
-    QTest::keyClicks(&number, "1a2b3-4567");
+    QTest::keyClicks(&number, "1a2b34567");
     EXPECT_EQ(number.value(), 1234567);
     number.setValue(9876543);
     EXPECT_EQ(number.text(), "9.876.543");
@@ -341,6 +341,16 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     number.setValue(1234.75);
     EXPECT_EQ(number.text(), "1.235");
     EXPECT_EQ(number.value(), 1234.75);
+
+    const std::pair<QString, QVariant> pages[] = {{"7/8", {}},  {"320+16", {}}, {"120-125", {}},
+                                                  {"24,-", 24}, {"120,=", 120}, {"-12", 12},
+                                                  {"1234", 123}};
+    for (const auto &[typed, stored] : pages) {
+        NumberEdit page(3);
+        QTest::keyClicks(&page, typed);
+        EXPECT_EQ(page.value(), stored) << typed.toStdString();
+        EXPECT_EQ(page.isValid(), stored.isValid()) << "two numbers are refused, and make no third one";
+    }
 
     struct {
         QString typed, raw;
@@ -526,9 +536,11 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
             other.setFocus();
             EXPECT_EQ(field->text(), shown) << text.toStdString() << ' ' << way;
         }
-    const std::pair<QString, QString> pasted[] = {
-        {"L. 24.000", "24.000"},   {"Lit.24.000\n", "24.000"}, {"12,50 €", "13"},     {"12,50€", "13"},
-        {"24.000 lire", "24.000"}, {"Roma", "120.000"},        {"- 5,00", "120.000"}, {"", "120.000"}};
+    const std::pair<QString, QString> pasted[] = {{"L. 24.000", "24.000"},     {"Lit.24.000\n", "24.000"},
+                                                  {"12,50 €", "13"},           {"12,50€", "13"},
+                                                  {"24.000,- lire", "24.000"}, {"7/8", "120.000"},
+                                                  {"24.000 lire", "24.000"},   {"Roma", "120.000"},
+                                                  {"- 5,00", "120.000"},       {"", "120.000"}};
     for (const auto &[text, shown] : pasted)
         for (const auto &[way, enter] : ways) {
             if (way == ways[0].first || text.isEmpty()) continue;
