@@ -54,7 +54,7 @@ public:
         txtCodice->setFocus();
         showModal();
         if (result() != Accepted) return std::nullopt;
-        return txtCodice->text();
+        return txtCodice->value().toString();
     }
 
 private:

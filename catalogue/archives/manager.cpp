@@ -44,7 +44,8 @@ public:
         int help = 0;
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);
         build();
-        RicaricaFiles(QFileInfo(session().sArchivioCorrente).fileName()); // a copy is one of today's work
+        // A safety copy made here is of today's work.
+        RicaricaFiles(QFileInfo(session().sArchivioCorrente).fileName());
         lstFile->setFocus();
     }
     QString FileName;

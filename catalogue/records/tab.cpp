@@ -14,7 +14,6 @@ namespace catalogue {
 frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
     txtAdd = new QLineEdit;
     txtAdd->setObjectName("txtAdd");
-    forms::keepOneLine(txtAdd);
     txtAdd->setToolTip("Digitare la voce da aggiungere all'elenco");
     auto *label = new QLabel("Aggiungere una voce:");
     label->setObjectName("Label1");
@@ -132,7 +131,7 @@ bool frmTab::bEsisteGia(const QString &text, qlonglong except) const {
 }
 
 void frmTab::aggiungi() {
-    const QString text = txtAdd->text();
+    const QString text = forms::oneLine(txtAdd->text());
     if (text.trimmed().isEmpty()) return;
     if (bEsisteGia(text)) {
         iMessaggio("Voce gia' presente in elenco!", 0);

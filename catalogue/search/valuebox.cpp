@@ -64,7 +64,7 @@ std::optional<QString> ValueBox::rifiuta(const QString &message) {
 }
 
 std::optional<QString> ValueBox::testo(const Confronto &comparison) {
-    const QString text = txtValore->text();
+    const QString text = txtValore->value().toString();
     if (text.isEmpty() && comparison.pattern())
         return rifiuta("Non e' possibile usare un valore vuoto per la condizione '" + comparison.name + "'!");
     return archive::quoted(comparison.before + text + comparison.after);

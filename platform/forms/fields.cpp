@@ -20,47 +20,9 @@ static QVariant textOrNull(const QString &text) {
     return text.isEmpty() ? QVariant() : QVariant(text);
 }
 
-namespace {
-
-class OneLine : public QValidator {
-public:
-    explicit OneLine(QLineEdit *edit) : QValidator(edit), edit_(edit) { edit->installEventFilter(this); }
-
-    State validate(QString &text, int &position) const override {
-        for (qsizetype i = text.size(); i-- > 0;) {
-            if (!QStringLiteral("\n\r\t").contains(text[i])) continue;
-            if (i + 1 == text.size() || (text[i] == '\n' && i > 0 && text[i - 1] == '\r')) {
-                text.remove(i, 1);
-                if (position > i) --position;
-            } else {
-                text[i] = ' ';
-            }
-        }
-        return Acceptable;
-    }
-
-    // Qt forgets what there was to undo when a validator changes the text.
-    bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress ||
-            !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste))
-            return false;
-        const QString given = QApplication::clipboard()->text();
-        QString text = given;
-        int end = 0;
-        validate(text, end);
-        if (text == given || edit_->isReadOnly()) return false;
-        edit_->insert(text);
-        return true;
-    }
-
-private:
-    QLineEdit *edit_;
-};
-
-} // namespace
-
-void keepOneLine(QLineEdit *edit) {
-    edit->setValidator(new OneLine(edit));
+QString oneLine(QString text) {
+    static const QRegularExpression ends("[\r\n\t]+$"), breaks("\r\n|[\r\n\t]");
+    return text.remove(ends).replace(breaks, " ");
 }
 
 // ---- TextBox
@@ -68,7 +30,6 @@ void keepOneLine(QLineEdit *edit) {
 TextBox::TextBox(int maxLength, QWidget *parent)
     : QLineEdit(parent), limit_(maxLength > 0 ? maxLength : 32767) {
     setMaxLength(limit_);
-    keepOneLine(this);
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
     // What is too long is cut: half a phone number looks like a whole one.
     connect(this, &QLineEdit::inputRejected, this, [this] {
@@ -81,7 +42,7 @@ TextBox::TextBox(int maxLength, QWidget *parent)
 }
 
 QVariant TextBox::value() const {
-    return textOrNull(text());
+    return textOrNull(oneLine(text()));
 }
 
 void TextBox::setValue(const QVariant &value) {

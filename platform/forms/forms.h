@@ -152,7 +152,9 @@ private:
     bool writing_ = false;
 };
 
-void keepOneLine(QLineEdit *edit); // pasted line breaks and tabs become spaces, and go at the end
+// What is pasted into a line may have breaks and tabs: they become spaces, and go at the end. To be asked
+// when the text is taken: changed in the line itself, it could no longer be undone.
+QString oneLine(QString text);
 
 class TextBox : public QLineEdit, public Field {
     Q_OBJECT

@@ -714,16 +714,15 @@ TEST(TextBox, PastedTextStaysInOneLine) {
     title.setText("xy");
     title.setCursorPosition(1);
     title.paste();
-    EXPECT_EQ(title.text(), "xLa notte e ily");
-    EXPECT_EQ(title.cursorPosition(), 14);
+    EXPECT_EQ(title.value(), "xLa notte e ily");
 
-    title.setValue("Il mare");
-    title.selectAll();
+    title.clear();
+    QTest::keyClicks(&title, "Il mare, ");
     QApplication::clipboard()->setText("La notte\r\n"); // a whole line
-    QTest::keyClick(&title, Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(title.text(), "La notte");
+    title.paste();
+    EXPECT_EQ(title.value(), "Il mare, La notte");
     QTest::keyClick(&title, Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(title.text(), "Il mare");
+    EXPECT_EQ(title.value(), "Il mare, ");
 }
 
 TEST(TextBox, TellsWhatItCuts) {

@@ -24,7 +24,6 @@ public:
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &) const override {
         auto *line = new QLineEdit(parent);
         line->setFrame(false);
-        keepOneLine(line);
         editor = line;
         return line;
     }
@@ -222,7 +221,7 @@ bool Grid::Model::setData(const QModelIndex &index, const QVariant &value, int r
     // A message shown by a slot takes the focus from the editor, which then tries to write once more.
     if (role != Qt::EditRole || writing_ || !rows) return false;
     const QScopedValueRollback writing(writing_, true);
-    const QString text = value.toString();
+    const QString text = oneLine(value.toString());
     refusedCell = QModelIndex();
     if (text == shown(index).toString()) return true;
     const QPersistentModelIndex cell = index;
