@@ -157,6 +157,7 @@ value list Valori
 relationship Righe
   file Righe.TB3
   match Nome = Ordine
+  create related
 layout Elenco list
   header 40
     button "Nuovo" 10 5 80 30
@@ -176,6 +177,8 @@ layout Scheda
     field Stato 10 10 100 18
     button "Incassa" 200 40 80 40
       perform Incassa
+    button "Aggiungi" 300 40 80 40
+      perform Aggiungi
     field Colore 10 100 80 18 popup Valori
     field Misura 10 120 80 80 menu Valori
     button "Avanti" 100 100 80 30
@@ -192,6 +195,9 @@ layout Scheda
         delete record without dialog
 script Incassa
   set Stato = "pagato"
+script Aggiungi
+  go to row last
+  set Righe::Articolo = "Sale"
 file Righe.TB3
 field Ordine text
 field Articolo text
@@ -287,6 +293,7 @@ TEST(Lists, TheSecondClickReachesOnlyWhatTheFirstOneHasMet) {
          {30, 135},
          "Annaalto Bruno Carla Dino 1 Pane Vino rosso Olio",
          "Colore"},
+        {"adds a row from outside", "Scheda", {340, 60}, "Anna Bruno Carla Dino 1 Pane Vino rosso Olio Sale"},
         {"deletes a portal's row", "Scheda", {240, 285}, "Anna Bruno Carla Dino 1 Pane Olio"},
         {"enters a word", "Scheda", {50, 285}, "\"rosso\" Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
     };
@@ -297,6 +304,7 @@ TEST(Lists, TheSecondClickReachesOnlyWhatTheFirstOneHasMet) {
             for (const LayoutName &layout : layoutNames(person.document()))
                 if (layout.name == each.layout) person.window().goToLayout(layout.key);
             if (each.entered) person.click(each.entered);
+            person.settle(); // drawn, it wants the file of its rows
             person.shell().frame().idleNow();
             person.clickTwice(each.at, gap);
             EXPECT_EQ(person.seen(), each.seen);

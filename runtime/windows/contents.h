@@ -5,6 +5,7 @@
 
 #include "runtime/windows/windows.h"
 
+#include <map>
 #include <optional>
 
 class QPainter;
@@ -25,9 +26,9 @@ struct Met {
     bool isList = false;
     Hit::Kind kind = Hit::Nothing;
     int object = -1;
-    Bytes record = {};             // of a list's row
-    std::optional<Bytes> row = {}; // the record in a portal's row; none beside it
-    int records = 0;               // how many there are in the file that a button works on
+    Bytes record = {};               // of a list's row
+    std::optional<Bytes> row = {};   // the record in a portal's row; none beside it
+    std::map<int, int> records = {}; // for buttons: how many there are, by file
     bool operator==(const Met &) const = default;
 };
 

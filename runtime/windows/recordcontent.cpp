@@ -73,22 +73,27 @@ Met RecordContent::metAt(Point16 point) {
     if (found.isInRow) met.record = recordOf(found).record();
     if (hit.portal >= 0 && hit.kind != Hit::ScrollBar)
         met.row = recordInRow(m_window, recordOf(found), hit.portal, hit.row);
-    if (hit.kind == Hit::Button) met.records = recordsOf(found);
+    if (hit.kind == Hit::Button) met.records = recordsByFile();
     return met;
 }
 
-// In the file of the record that the button works on, with the one that was typed into an empty row: that
-// begins with the click.
-int RecordContent::recordsOf(const Located &button) const {
-    Document *file = &m_window.document();
-    if (m_window.findMode()) return m_window.cursor().count();
-    if (button.hit.portal >= 0) {
-        const LayoutObject &portal = m_window.layout().objects[size_t(button.hit.portal)];
-        file = relatedDocument(*file, portal.relationship, false).valueOr(nullptr);
-    }
+// In this file and those that its portals show, with the one that was typed into an empty row: that begins
+// with the click.
+std::map<int, int> RecordContent::recordsByFile() const {
+    if (m_window.findMode()) return {{0, m_window.cursor().count()}};
+    std::map<int, int> records;
+    const auto count = [&](Document *file) {
+        if (file) records[file->id()] = RecordCursor(*file, AllRecords).count();
+    };
+    Document &own = m_window.document();
+    count(&own);
+    for (const LaidObject &object : m_window.layout().objects)
+        if (object.kind == LayoutObject::Portal)
+            count(relatedDocument(own, object.relationship, false).valueOr(nullptr));
     const RecordCursor *typed = ActiveEdit::isModified() ? ActiveEdit::record() : nullptr;
-    const bool begins = typed && typed->record().empty() && typed->document() == file;
-    return file ? RecordCursor(*file, AllRecords).count() + begins : 0;
+    if (typed && typed->record().empty())
+        if (const auto file = records.find(typed->document()->id()); file != records.end()) ++file->second;
+    return records;
 }
 
 void RecordContent::press(const MousePress &press) {

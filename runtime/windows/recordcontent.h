@@ -41,7 +41,7 @@ protected:
 private:
     RecordCursor recordOf(const Located &found) const;
     bool comeTo(const Located &found); // its record; false: what was hit is not to be used
-    int recordsOf(const Located &button) const;
+    std::map<int, int> recordsByFile() const;
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
