@@ -482,7 +482,7 @@ bool ActiveEdit::contains(Point16 point) {
     return (text() ? e.text->QTEGetBounds() : e.host->placeOf(e.place)).contains(point);
 }
 
-// A double click beside a number, or on its sign, means all of it.
+// A double click beside a number, or on its sign, means all of it; so it does beside a value from a list.
 static void selectBesideWords() {
     EditRecord &text = *edit().text;
     const auto [from, to] = text.QTEGetSelRange();
@@ -500,7 +500,8 @@ void ActiveEdit::click(const MousePress &press) {
     if (e.kind == Edit::Container && press.clicks == 2) return openContents();
     if (dragFrom(press) || !e.text || e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
-    if (press.clicks == 2 && text() && !e.isText()) selectBesideWords();
+    const bool isValue = !e.isText() || (e.hasList() && !e.hasLines());
+    if (press.clicks == 2 && text() && isValue) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
     if (std::exchange(e.isListWaiting, false)) openSoon();

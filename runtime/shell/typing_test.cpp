@@ -760,14 +760,19 @@ field Prezzo number
 field Misura number
 field Giorno date
 field Nome text
+field Sigla text
+value list Sigle
+  GR
+  LB
 layout Scheda
   body 200
     field Prezzo 10 10 200 18
     field Misura 10 40 200 18 right
     field Giorno 10 70 200 18
     field Nome 10 100 200 18
-table Prezzo | Misura | Giorno | Nome
-  10 | -5 | 1/2/2024 | Anna
+    field Sigla 10 130 200 18 popup Sigle
+table Prezzo | Misura | Giorno | Nome | Sigla
+  10 | -5 | 1/2/2024 | Anna | GR
 )");
     const auto clickTwice = [&](const char *field, bool behind) {
         const Rect16 box = program.window().placeOf({program.object(field), 1, 1});
@@ -785,7 +790,8 @@ table Prezzo | Misura | Giorno | Nome
     } cases[] = {{"Prezzo", true, "20", "20"},
                  {"Misura", false, "20", "20"},
                  {"Giorno", true, "3/4/2025", "03/04/2025"},
-                 {"Nome", true, " Maria", "Anna Maria"}};
+                 {"Nome", true, " Maria", "Anna Maria"},
+                 {"Sigla", true, "LB", "LB"}};
     for (const auto &[field, behind, typed, after] : cases) {
         clickTwice(field, behind);
         program.type(typed);
