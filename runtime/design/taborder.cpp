@@ -24,7 +24,7 @@ TabNumbers::TabNumbers(const Layout &layout) {
     }
     std::ranges::stable_sort(m_places, {}, [&](const Place &place) {
         const int index = indexOf(layout, place.id);
-        const Rect16 box = repetitionRect(layout, index, place.repetition);
+        const Rect16 box = repetitionRect(layout, index, place.repetition, true);
         return std::tuple(box.top, box.left, index);
     });
 }
