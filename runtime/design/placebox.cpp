@@ -1,6 +1,7 @@
 #include "runtime/design/placebox.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/dialogs/dialogs.h"
 
 #include <QDoubleSpinBox>
 #include <QGridLayout>
@@ -35,7 +36,7 @@ Rect16 rectOfPart(const Editor &editor) {
 
 class LengthBox : public QDoubleSpinBox {
 public:
-    using QDoubleSpinBox::QDoubleSpinBox;
+    explicit LengthBox(QWidget *parent) : QDoubleSpinBox(parent) { dialogs::markWholeNumbers(lineEdit()); }
 
     bool isTyped() const { return hasFocus() && lineEdit()->isModified(); } // and not taken yet
     void show(double value) {

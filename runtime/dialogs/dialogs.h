@@ -18,6 +18,7 @@
 #include <memory>
 #include <optional>
 
+class QLineEdit;
 class QWidget;
 namespace documents {
 class Document;
@@ -206,6 +207,9 @@ public:
 private:
     QuestionsScope m_scope{*this};
 };
+
+// Where numbers with decimals are typed: a double click marks all of one, and not one side of its comma.
+void markWholeNumbers(QLineEdit *edit);
 
 // Called when the user ends the program because a file cannot be written: has to close what can be closed.
 extern std::function<void()> quitAfterFailure;
