@@ -154,6 +154,7 @@ void closeField() {
     e.kind = Edit::Nothing;
     e.place = {};
     e.modified = e.pending = e.isListWaiting = e.isListLeft = false;
+    e.selectedFrom.reset();
     e.choices.clear();
     e.current = -1;
     e.letters.clear();
@@ -353,6 +354,9 @@ std::optional<FieldValue> Edit::signedNumber(const Text &typed) {
 }
 
 void Edit::stored() {
+    const auto [from, to] = text->QTEGetSelRange();
+    const bool isAtEnd = kind == Typed && to == int(text->QTEGetText().size());
+    if (isAtEnd && (from == 0 || from == to)) selectedFrom = from == 0 ? 0 : EndOfText;
     load();
     modified = false;
     host->redraw(host->area());

@@ -37,10 +37,11 @@ struct Edit : LiveField {
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false;
-    Text before;             // what the text was when it was loaded, or stored last
-    bool isByScript = false; // what was changed since then, or some of it
-    CatalogKey refused;      // a value that the person wants to correct
-    RecordCursor doomed;     // about to be deleted: nothing is asked about it
+    Text before;                     // what the text was when it was loaded, or stored last
+    bool isByScript = false;         // what was changed since then, or some of it
+    std::optional<int> selectedFrom; // up to the end, when a script put another value there
+    CatalogKey refused;              // a value that the person wants to correct
+    RecordCursor doomed;             // about to be deleted: nothing is asked about it
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;

@@ -425,6 +425,17 @@ static bool searchesList(uint8_t character) {
     return e.isListLeft && isAnew && !(e.isText() && e.hasLines()) && character > ' ' && character != 0x7F;
 }
 
+// Steps that insert go on before a value that their script has put there. The person replaces it or types
+// behind it, whatever was meant for the former one.
+static void selectAgain() {
+    Edit &e = edit();
+    if (!e.selectedFrom || isScriptRunning()) return;
+    const int from = *std::exchange(e.selectedFrom, {});
+    if (e.modified || e.isListWaiting || e.text->QTEGetSelRange() != std::pair(0, 0)) return;
+    const Clipped clipped;
+    e.text->QTESetSelect(from, EndOfText);
+}
+
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
@@ -436,6 +447,7 @@ bool ActiveEdit::key(const KeyPress &key) {
         return true;
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
+    selectAgain();
     openPending(); // what is typed fast is the list's too
     if (opensWaiting(key) || listKey(key)) return true;
     if (key.key == Qt::Key_Escape) {
@@ -586,6 +598,7 @@ void ActiveEdit::draw() {
 void ActiveEdit::idle() {
     openPending(); // a script went there, or it had to wait
     if (!text()) return;
+    selectAgain();
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;
     edit().text->QTEIdle();

@@ -978,6 +978,45 @@ file Prova.TB3
     EXPECT_TRUE(ActiveEdit::isChoosing());
 }
 
+// "4" and a "5" behind it must not become 54.
+TEST(Typing, WhatAButtonHasPutIntoTheFieldInUseIsReplacedOrContinuedLikeWhatWasThere) {
+    Program program(R"(
+field Litri number
+field Nota text
+layout Scheda
+  body 300
+    field Litri 10 10 100 18
+    field Nota 10 40 200 60
+script Raddoppia
+  set Litri = Litri * 2
+script Segna
+  set Nota = ": " & Nota
+  insert text "Oggi"
+record
+  Nota: freni
+)");
+    const struct {
+        const char *field, *typed;
+        bool selected;
+        Qt::Key script;
+        const char *behind, *after;
+    } cases[] = {{"Litri", "2", false, Qt::Key_1, "5", "45"},
+                 {"Litri", "54", true, Qt::Key_1, "3", "3"},
+                 {"Nota", "", true, Qt::Key_2, "", "Oggi: freni"}};
+    for (const auto &[field, typed, selected, script, behind, after] : cases) {
+        program.click(field);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(typed);
+        if (selected) program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(script, Qt::ControlModifier);
+        scripts::runToEnd();
+        program.settle();
+        program.type(behind);
+        EXPECT_EQ(program.edited(), after) << field;
+        EXPECT_TRUE(ActiveEdit::leave());
+    }
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(
