@@ -189,6 +189,8 @@ layout Scheda
       duplicate record
     button "Chiedi" 400 100 80 30
       delete record
+    button "Aspetta" 500 100 80 30
+      perform Aspetta
     portal Righe 10 250 400 90 rows 4 may delete
       field Righe::Articolo 1 1 100 18
       button "Togli" 200 1 80 20
@@ -198,6 +200,9 @@ script Incassa
 script Aggiungi
   go to row last
   set Righe::Articolo = "Sale"
+script Aspetta
+  pause
+  set Stato = Stato & "pronto"
 file Righe.TB3
 field Ordine text
 field Articolo text
@@ -287,6 +292,10 @@ TEST(Lists, TheSecondClickReachesOnlyWhatTheFirstOneHasMet) {
         {"deletes one", "Scheda", {240, 115}, "Bruno Carla Dino 1"},
         {"copies one", "Scheda", {340, 115}, "Anna Bruno Carla Dino Anna 5 Pane Vino rosso Olio"},
         {"asks", "Scheda", {440, 115}, "Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
+        {"begins a script that pauses",
+         "Scheda",
+         {540, 115},
+         "Annapronto Bruno Carla Dino 1 Pane Vino rosso Olio"},
         {"opens a menu", "Scheda", {30, 150}, "Anna Bruno Carla Dino 1 Pane Vino rosso Olio"},
         {"chooses from a list above a menu",
          "Scheda",
@@ -307,6 +316,10 @@ TEST(Lists, TheSecondClickReachesOnlyWhatTheFirstOneHasMet) {
             person.settle(); // drawn, it wants the file of its rows
             person.shell().frame().idleNow();
             person.clickTwice(each.at, gap);
+            while (scripts::isAnyPaused()) {
+                scripts::resume();
+                scripts::runToEnd();
+            }
             EXPECT_EQ(person.seen(), each.seen);
         }
 }

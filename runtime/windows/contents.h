@@ -3,6 +3,7 @@
 // record.
 #pragma once
 
+#include "runtime/dialogs/dialogs.h"
 #include "runtime/windows/windows.h"
 
 #include <map>
@@ -24,6 +25,7 @@ struct Met {
     WindowMode mode = Browse;
     Bytes layout = {};
     bool isList = false;
+    bool isPaused = false; // a script: who presses its button again would begin another one
     Hit::Kind kind = Hit::Nothing;
     int object = -1;
     Bytes record = {};               // of a list's row
@@ -40,7 +42,9 @@ public:
     virtual Extent extent() = 0;
     virtual void draw(Canvas &canvas) = 0; // all that is seen; opens no file and asks nothing
     virtual void press(const MousePress &press) = 0;
-    virtual Met metAt(Point16) { return {m_window.mode(), m_window.layout().key, m_window.isList()}; }
+    virtual Met metAt(Point16) {
+        return {m_window.mode(), m_window.layout().key, m_window.isList(), dialogs::isScriptPaused()};
+    }
     virtual bool key(const KeyPress &key) = 0; // false: not for it; the window may scroll
     virtual bool wheel(int) { return false; }  // up is positive; so too
 
