@@ -308,6 +308,12 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     answers.files = {root / "Righe.TB3"};
     EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "where the person has shown it";
     closeAll();
+    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), root / "Righe.TB3");
+    closeAll();
+    fs::copy_file(root / "prima/Righe.TB3", own);
+    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
+        << "it has its own again";
+    closeAll();
 }
 
 // Deleting in the copy would delete what belongs to the original.

@@ -167,7 +167,19 @@ Answer<Bytes> addFileReference(Document &document, const std::string &path) {
 }
 
 Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
-    return replaceItem(document, ItemStore::FileReferences, key, fileReference(path, folderOf(document)));
+    const Answer<Item> before = readItem(document, ItemStore::FileReferences, key);
+    if (!before) return before.failure();
+    const std::string folder = folderOf(document);
+    Item item = fileReference(path, folder);
+    const Reference old = readReference(*before), shown = readReference(item);
+    // Its own place comes first again, unless another file has that: a document that is put back among its
+    // files, or copied to others, does not go on changing the one that stood in for them.
+    if (!old.relative.empty() && old.relative.find(':') == Text::npos && !shown.relative.empty() &&
+        fileIn(QString::fromStdString(folder), shown).empty()) {
+        item.front().type = "SRPT";
+        item.insert(item.begin(), {"RPTH", toText(QFileInfo(QString::fromStdString(path)).fileName())});
+    }
+    return replaceItem(document, ItemStore::FileReferences, key, item);
 }
 
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
