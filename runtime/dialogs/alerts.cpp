@@ -108,7 +108,8 @@ private:
 };
 Typing *typing = nullptr;
 
-// Nor do they answer one about a refused value: whoever types on without looking would never read it.
+// Nor do they answer a question, or an alert about a refused value: whoever types on without looking would
+// never read it.
 class TypedOn : public QObject {
 public:
     TypedOn() {
@@ -222,6 +223,7 @@ bool People::confirm(int code, const std::vector<Text> &texts) {
     if (code >= FirstWarning && code <= LastWarning && currentModifiers() != 0) return true;
     const DialogTemplate *source = GetError(code);
     if (!source) source = GetDialog(code);
+    const TypedOn typedOn;
     const bool agreed = show(source, texts) == 1;
     if (!agreed && code < FirstChoice) noteError(Fail::Stopped);
     return agreed;

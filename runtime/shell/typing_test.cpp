@@ -372,6 +372,18 @@ TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
     EXPECT_EQ(program.value("Totale"), "15");
 }
 
+TEST(Typing, WhoTypesOnAfterAWrongButtonDeletesNothingUnseen) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+                    "    button \"Elimina\" 10 40 80 30\n      delete record\n"
+                    "table Nome\n  Anna\n  Bruno\n");
+    User user({[] {
+        QTest::keyClicks(dialogs::front()->focusWidget(), "Ugo Verdi\r");
+        dialogs::click(2);
+    }});
+    program.clickAt({50, 55});
+    EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 2);
+}
+
 TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
     Program program(Invoices);
     program.click("Righe::Prezzo");
