@@ -181,6 +181,10 @@ bool isTyping() {
     return typing && typing->goesOn();
 }
 
+std::unique_ptr<QObject> ignoreTyped() {
+    return std::make_unique<TypedOn>();
+}
+
 bool isScriptPaused() {
     return scriptErrors().paused;
 }

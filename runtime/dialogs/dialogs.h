@@ -175,6 +175,9 @@ void hideErrors(bool hidden); // plug-ins may ask for it during a call
 void noteError(int code);     // while a script runs
 void tellUnsaved();           // what a person has finished could not be written: said once for each record
 
+// While it lives, text that a person types on without looking presses no button.
+std::unique_ptr<QObject> ignoreTyped();
+
 // A value broke its field's rules: what the user wants. `failure` is that of the record layer, 500 to 509.
 struct Refusal {
     Failure failure;

@@ -372,16 +372,33 @@ TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
     EXPECT_EQ(program.value("Totale"), "15");
 }
 
-TEST(Typing, WhoTypesOnAfterAWrongButtonDeletesNothingUnseen) {
-    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
-                    "    button \"Elimina\" 10 40 80 30\n      delete record\n"
-                    "table Nome\n  Anna\n  Bruno\n");
-    User user({[] {
+TEST(Typing, WhoTypesOnAfterAWrongButtonAnswersNoQuestionUnseen) {
+    Program program(R"(
+field Nome text
+layout Scheda
+  body 100
+    field Nome 10 10 200 18
+    button "Elimina" 10 40 80 30
+      delete record
+    button "Chiudi" 100 40 80 30
+      perform Chiudi
+script Chiudi
+  message "Chiudere la serata?" "Chiudi" "Annulla"
+  set Nome = Stato (PulsanteMessaggio)
+table Nome
+  Anna
+  Bruno
+)");
+    const auto typeOn = [] {
         QTest::keyClicks(dialogs::front()->focusWidget(), "Ugo Verdi\r");
         dialogs::click(2);
-    }});
+    };
+    User user({typeOn, typeOn});
     program.clickAt({50, 55});
     EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 2);
+    program.clickAt({140, 55});
+    scripts::runToEnd();
+    EXPECT_EQ(program.value("Nome"), "2");
 }
 
 TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
