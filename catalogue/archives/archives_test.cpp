@@ -161,6 +161,14 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
         user.answers = {forms::Answer::No};
         press(manager, "cmdEliminare");
         EXPECT_EQ(listed(manager).size(), 3);
+        forms::setQuestions(nullptr);
+        in("", [](QWidget *question) {
+            QTest::keyClicks(question->focusWidget(), "soci99");
+            QTest::keyClick(question->focusWidget(), Qt::Key_Return);
+        });
+        press(manager, "cmdEliminare");
+        forms::setQuestions(&user);
+        EXPECT_EQ(listed(manager).size(), 3) << "a name that was meant for a copy";
         press(manager, "cmdEliminare");
         EXPECT_EQ(listed(manager), (QStringList{"Doppio.mdb", "vuoto.mdb"}));
         EXPECT_EQ(manager->focusWidget(), list) << "the next Enter asks for no other archive";
