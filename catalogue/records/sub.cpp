@@ -90,9 +90,10 @@ void frmSub::Mostra(int collection, qlonglong row) {
         const QScopedValueRollback current(session().iRacCorrente, collection);
         if (!Esegui("frmSub!Carica", [&] {
                 window->Carica(collection);
-                if (row != 0)
-                    window->dbSubCurr_.recordset()->find(archive::Recordset::First,
-                                                         "ID = " + QString::number(row));
+                if (row == 0) return;
+                window->dbSubCurr_.recordset()->find(archive::Recordset::First,
+                                                     "ID = " + QString::number(row));
+                window->grdSub_->setFocus(); // the next text typed may be one to look for, and no new title
             }))
             return;
         window->showModal();

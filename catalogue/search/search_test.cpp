@@ -389,6 +389,7 @@ TEST_F(Search, FindVisitsEveryMatchingTrackInListOrder) {
         QStringList seen;
         for (const char *button : {first, further, further, further, further}) {
             inDialog([&](QWidget *sub) {
+                EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "what is typed on changes no track";
                 seen += current() + ":" + control<QLineEdit>(sub, "txtSubAudTitolo")->text();
                 sub->close();
             });
