@@ -327,7 +327,7 @@ TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
-    solution.answers.choices = {1};
+    solution.answers.choices = {2, 1}; // no names in the first line
     {
         // The fields come by name: Anni, Nascita, Nome, which has no value beside it and so no mark.
         User user({[] { click(8); }, press(Qt::Key_End), press(Qt::Key_Up, Qt::ControlModifier),
@@ -366,7 +366,13 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecordBeforeItReplacesAny) {
         {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 2, "Nome 30/Neri 30/"},
         {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
         {"a.csv", "Anni,Nascita,Nome\n", 1, "Rossi 30/Bianchi 20/"},
-        {"a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 0, "Cliente 30/Neri 30/"},
+        {"a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 1, "Neri 30/Bianchi 20/"},
+        {"a.csv", "Anni 2026,Nato il,Cliente\n30,,Neri\n", 1, "Neri 30/Bianchi 20/"},
+        {"a.slk", "ID;P\nC;Y1;X1;K\"Età\"\nC;Y1;X3;K\"Cliente\"\nC;Y2;X1;K30\nC;Y2;X3;K\"Neri\"\nE\n", 1,
+         "Neri 30/Bianchi 20/"},
+        {"a.csv", ",,Verdi\n41,,Neri\n", 0, "Verdi /Neri 41/"},
+        {"a.csv", "L. 30,,Verdi\nL. 41,,Neri\n", 0, "Verdi L. 30/Neri L. 41/"},
+        {"a.csv", "ignota,,Verdi,A7\n41,,Neri,A8\n", 0, "Verdi 30/Neri 41/"},
         {"a.mer", "Anni,Nome\n,Anni\n41,Verdi\n", 0, "Anni /Verdi 41/"},
     };
     for (const auto &[name, bytes, answer, shown] : cases) {

@@ -239,7 +239,8 @@ private:
     bool beginsWithNames() {
         const bool isSheet = std::ranges::all_of(columns(), &Text::empty, &exchange::Column::name);
         if (!isSheet || m_source.rows->rewind()) return false; // a failure is told when the rows are read
-        const Answer<exchange::Row> first = m_source.rows->next();
+        const Answer<exchange::Row> first = m_source.rows->next(), second = m_source.rows->next();
+        if (first && second && hasWordsAboveNumbers(*first, *second)) return true;
         std::vector<exchange::Column> named;
         for (size_t i = 0; first && i < first->size(); ++i)
             if (!(*first)[i].empty() && !(*first)[i][0].shown.empty())
@@ -249,6 +250,26 @@ private:
         fields.resize(named.size());
         const auto others = size_t(std::ranges::count(fields, Bytes(), &exchange::ImportRow::field));
         return others * 2 < named.size();
+    }
+
+    // Other people's sheets call their columns otherwise than the fields: "Vaso 18", "Prezzo 2026". Codes,
+    // numbers and days have digits in their first word.
+    bool hasWordsAboveNumbers(const exchange::Row &first, const exchange::Row &second) {
+        constexpr auto Digits = "0123456789";
+        bool found = false;
+        for (size_t i = 0; i < std::min(first.size(), m_order.size()); ++i) {
+            const Text name = first[i].empty() ? Text() : first[i][0].shown;
+            const Text word = name.substr(0, name.find(' '));
+            if (word.find_first_of(Digits) != word.npos) return false;
+            if (word.empty() || !m_order[i].imports || i >= second.size() || second[i].empty()) continue;
+            const Text &below = second[i][0].shown;
+            FieldDefinition field;
+            found |=
+                below.find_first_of(Digits) != below.npos && !below.starts_with(word) && // "L. 5.000"
+                GetFieldDefinition(m_document, m_order[i].field, field) &&
+                (field.dataType == NumberType || field.dataType == DateType || field.dataType == TimeType);
+        }
+        return found;
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }
