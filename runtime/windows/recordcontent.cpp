@@ -83,7 +83,7 @@ std::map<int, int> RecordContent::recordsByFile() const {
     if (m_window.findMode()) return {{0, m_window.cursor().count()}};
     std::map<int, int> records;
     const auto count = [&](Document *file) {
-        if (file) records[file->id()] = RecordCursor(*file, AllRecords).count();
+        if (file) records[file->id()] = file->recordCount();
     };
     Document &own = m_window.document();
     count(&own);
