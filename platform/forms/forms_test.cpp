@@ -767,7 +767,7 @@ TEST(Formats, AreItalianEverywhere) {
 }
 
 // Typed by somebody who has not seen the question, it would delete.
-TEST(Questions, ALetterAnswersWithAltOnly) {
+TEST(Questions, ALetterAnswersWithAltOnlyAndEnterBehindItSaysNo) {
     const std::tuple<Qt::Key, Qt::KeyboardModifiers, Answer> keys[] = {
         {Qt::Key_Return, {}, Answer::No},
         {Qt::Key_Escape, {}, Answer::No},
@@ -780,7 +780,7 @@ TEST(Questions, ALetterAnswersWithAltOnly) {
             ASSERT_TRUE(question->isVisible());
             QTest::keyClick(question->focusWidget(), key, modifiers);
         });
-        EXPECT_EQ(questions().message("Prova", "Eliminare?", Icon::Exclamation, true), answer) << key;
+        EXPECT_EQ(questions().message("Prova", "Eliminare?", Icon::Question, true), answer) << key;
     }
 }
 

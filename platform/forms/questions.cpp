@@ -23,7 +23,7 @@ public:
     ~ArrowPointer() { QApplication::restoreOverrideCursor(); }
 };
 
-// Who types on has not seen the question: where Enter says No, a letter answers with Alt only.
+// Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No.
 class Question : public QMessageBox {
 public:
     using QMessageBox::QMessageBox;
@@ -31,8 +31,9 @@ public:
 protected:
     void keyPressEvent(QKeyEvent *event) override {
         const QString typed = event->text();
-        const bool isLetter = !isCommand(*event) && !typed.isEmpty() && typed[0].isLetter();
-        if (!isLetter || icon() != Warning) QMessageBox::keyPressEvent(event);
+        if (isCommand(*event) || typed.isEmpty() || !typed[0].isLetterOrNumber())
+            return QMessageBox::keyPressEvent(event);
+        if (escapeButton()) escapeButton()->setFocus();
     }
 };
 
