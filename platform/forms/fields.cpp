@@ -214,7 +214,7 @@ bool ValueEdit::event(QEvent *event) {
 }
 
 QString withoutWords(QString text) {
-    static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[-+/=]*([ \p{Sc}]\D*)?$)");
+    static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[-+/=xX×*]*([ \p{Sc}]\D*)?$)");
     return text.remove(words);
 }
 

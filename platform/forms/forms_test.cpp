@@ -342,9 +342,9 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     EXPECT_EQ(number.text(), "1.235");
     EXPECT_EQ(number.value(), 1234.75);
 
-    const std::pair<QString, QVariant> pages[] = {{"7/8", {}},  {"320+16", {}}, {"120-125", {}},
-                                                  {"24,-", 24}, {"120,=", 120}, {"-12", 12},
-                                                  {"1234", 123}};
+    const std::pair<QString, QVariant> pages[] = {{"7/8", {}},   {"320+16", {}}, {"120-125", {}},
+                                                  {"30x40", {}}, {"24,-", 24},   {"120,=", 120},
+                                                  {"-12", 12},   {"1234", 123}};
     for (const auto &[typed, stored] : pages) {
         NumberEdit page(3);
         QTest::keyClicks(&page, typed);
