@@ -224,9 +224,11 @@ NumberEdit::NumberEdit(int digits, bool grouped, QWidget *parent)
     : ValueEdit(digits, " .,", parent), grouped_(grouped) {}
 
 QVariant NumberEdit::read(const QString &text) const {
+    // A slip for "24.000": whole numbers have no thousandths.
+    static const QRegularExpression slip(",\\d{3}");
     bool ok = false;
     const double number = parseNumber(withoutWords(text).replace(' ', '.'), &ok);
-    return ok ? QVariant(qRound64(number)) : QVariant();
+    return ok && !text.contains(slip) ? QVariant(qRound64(number)) : QVariant();
 }
 
 QString NumberEdit::written(const QVariant &value) const {

@@ -342,14 +342,14 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     EXPECT_EQ(number.text(), "1.235");
     EXPECT_EQ(number.value(), 1234.75);
 
-    const std::pair<QString, QVariant> pages[] = {{"7/8", {}},   {"320+16", {}}, {"120-125", {}},
-                                                  {"30x40", {}}, {"24,-", 24},   {"120,=", 120},
-                                                  {"-12", 12},   {"1234", 123}};
+    const std::pair<QString, QVariant> pages[] = {
+        {"7/8", {}},   {"320+16", {}}, {"120-125", {}}, {"30x40", {}}, {"24,000", {}},
+        {"12,50", 13}, {"24,-", 24},   {"120,=", 120},  {"-12", 12},   {"1234", 123}};
     for (const auto &[typed, stored] : pages) {
         NumberEdit page(3);
         QTest::keyClicks(&page, typed);
         EXPECT_EQ(page.value(), stored) << typed.toStdString();
-        EXPECT_EQ(page.isValid(), stored.isValid()) << "two numbers are refused, and make no third one";
+        EXPECT_EQ(page.isValid(), stored.isValid()) << "what may mean another number is refused";
     }
 
     struct {
