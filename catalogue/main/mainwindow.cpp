@@ -367,6 +367,7 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
 
 void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) {
     if (!Salva()) return;
+    ricordaRecord();
     Session &state = session();
     const QString &former = state.sArchivioCorrente; // the manager may give it another name
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
@@ -384,7 +385,10 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
         close();
         return;
     }
-    if (!file.isAt(state.sArchivioCorrente)) DimenticaFiltri();
+    if (!file.isAt(state.sArchivioCorrente)) {
+        DimenticaFiltri();
+        aRecord = {};
+    }
     InizializzaTab();
 }
 
@@ -413,6 +417,20 @@ int frmMain::SelezionaRaccolta(int index) {
     return 0;
 }
 
+void frmMain::ricordaRecord() {
+    if (form_ && bRecordCorrente(list())) aRecord[size_t(form_->context().collection)] = list()->bookmark();
+}
+
+void frmMain::tornaAlRecord() {
+    const QVariant &record = aRecord[size_t(session().iRacCorrente)];
+    if (!record.isValid()) return;
+    try {
+        list()->setBookmark(record);
+    } catch (const archive::Error &) {
+        // It was deleted, or its last change has taken it out of the filter.
+    }
+}
+
 void frmMain::InizializzaTab() {
     const int collection = list_->selected();
     if (collection < 0) return;
@@ -423,6 +441,7 @@ void frmMain::InizializzaTab() {
         if (!ricordato_) stoppable.emplace(session().dbArchivio);
         panTitolo_->setText("Caricamento raccolta " + aRaccolte[collection].caption + " in corso...");
         list_->panGrd()->hide();
+        ricordaRecord();
         list_->dbCurr()->setRecordset(nullptr); // whatever fails, commands must not meet the old list
         if (form_) {
             aPaginaRecord[size_t(form_->context().collection)] = form_->panRecord()->currentIndex();
@@ -437,6 +456,7 @@ void frmMain::InizializzaTab() {
         ConfiguraGriglia(collection, list_->grd());
         mostraOrdine();
         ImpostaDataField(form_->context(), true);
+        tornaAlRecord();
         list_->panGrd()->show();
         form_->setVisible(cmdEspandi_->isChecked());
         list_->grd()->setFocus();

@@ -83,6 +83,8 @@ private:
     void nonSalvato(const std::exception &error, bool later = false);
     void afterDeletion(int row);
     void ricordaArchivio();
+    void ricordaRecord();
+    void tornaAlRecord();
     void seguiAltri(); // shows what other users have changed
 
     QHash<QString, QAction *> actions_;
@@ -95,6 +97,7 @@ private:
     RecordList *list_;
     std::unique_ptr<RecordForm> form_;
     std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
+    std::array<QVariant, 8> aRecord;    // and its record: what is typed on that page is meant for it
     QPoint placed_;                     // where the window began, with its frame
     bool closing_ = false;
     bool ricordato_ = false; // the open archive, as the one used last

@@ -193,6 +193,7 @@ TEST_F(Program, AnEditOrDeletionBelongsToItsOwnRecord) {
         EXPECT_EQ(window->list()->field("Cod"), code());
         sql("INSERT INTO MAIN SELECT * FROM kept; DROP TABLE kept");
         window->SelezionaRaccolta(0);
+        window->list()->moveFirst();
         user.messages.clear();
     };
 

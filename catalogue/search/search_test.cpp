@@ -129,7 +129,7 @@ TEST_F(Search, ConditionsJoinFromTopToBottomAndStayInTheDialog) {
     EXPECT_EQ(filter(), " WHERE (MAIN.Titolo Like '*rosa*')");
 }
 
-TEST_F(Search, ABackupKeepsTheFilterAndAnotherArchiveInItsPlaceDoesNot) {
+TEST_F(Search, ABackupKeepsTheFilterAndTheRecordAndAnotherArchiveInItsPlaceDoesNot) {
     const auto title = [&](const char *typed) {
         QString before;
         inDialog([&](QWidget *dialog) {
@@ -144,13 +144,19 @@ TEST_F(Search, ABackupKeepsTheFilterAndAnotherArchiveInItsPlaceDoesNot) {
     title("rosa");
     bScriviStr(scfIni("ManArc"), "db_DirCopie", folder.filePath("copie"));
     for (int copy = 0; copy < 2; ++copy) {
+        window->list()->moveTo(1);
         inDialog([](QWidget *dialog) { press(dialog, "cmdCopieSicurezzaHD"); });
         menu("mnuCopie");
+        EXPECT_EQ(window->list()->row(), 1) << "what is typed next would go into another record";
         EXPECT_EQ(listed(), "134");
         EXPECT_EQ(title("rosa"), "rosa");
     }
     EXPECT_EQ(user.messages, QStringList(2, "Copia di sicurezza eseguita!"));
 
+    window->list()->moveTo(1);
+    window->SelezionaRaccolta(2);
+    window->SelezionaRaccolta(0);
+    EXPECT_EQ(window->list()->row(), 1);
     window->ConArchivioChiuso(
         [&] {
             QFile::rename(path, folder.filePath("altro.mdb"));
@@ -158,6 +164,7 @@ TEST_F(Search, ABackupKeepsTheFilterAndAnotherArchiveInItsPlaceDoesNot) {
         },
         false);
     EXPECT_EQ(listed(), "1234");
+    EXPECT_EQ(window->list()->row(), 0);
     EXPECT_EQ(title("rosa"), "") << "conditions name voices of their archive";
 }
 
