@@ -56,6 +56,9 @@ public:
     // must not leave the record.
     virtual bool Salva() = 0;
     virtual void DBRefresh() = 0; // rebuilds the list from its source
+    // Before and after the list is built anew: what is typed next is meant for the same record.
+    virtual void RicordaRecord() = 0;
+    virtual void TornaAlRecord() = 0;
     virtual void AggiornaStatoElenco() = 0;
     virtual void AbilitazionePannello() = 0;      // by the list's record count
     virtual void InizializzaTab() = 0;            // loads the collection of the selected tab

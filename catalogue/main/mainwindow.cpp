@@ -367,7 +367,7 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
 
 void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) {
     if (!Salva()) return;
-    ricordaRecord();
+    RicordaRecord();
     Session &state = session();
     const QString &former = state.sArchivioCorrente; // the manager may give it another name
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
@@ -417,13 +417,13 @@ int frmMain::SelezionaRaccolta(int index) {
     return 0;
 }
 
-void frmMain::ricordaRecord() {
+void frmMain::RicordaRecord() {
     if (form_ && bRecordCorrente(list())) aRecord[size_t(form_->context().collection)] = list()->bookmark();
 }
 
-void frmMain::tornaAlRecord() {
+void frmMain::TornaAlRecord() {
     const QVariant &record = aRecord[size_t(session().iRacCorrente)];
-    if (!record.isValid()) return;
+    if (!record.isValid() || !list()) return;
     try {
         list()->setBookmark(record);
     } catch (const archive::Error &) {
@@ -441,7 +441,7 @@ void frmMain::InizializzaTab() {
         if (!ricordato_) stoppable.emplace(session().dbArchivio);
         panTitolo_->setText("Caricamento raccolta " + aRaccolte[collection].caption + " in corso...");
         list_->panGrd()->hide();
-        ricordaRecord();
+        RicordaRecord();
         list_->dbCurr()->setRecordset(nullptr); // whatever fails, commands must not meet the old list
         if (form_) {
             aPaginaRecord[size_t(form_->context().collection)] = form_->panRecord()->currentIndex();
@@ -456,7 +456,7 @@ void frmMain::InizializzaTab() {
         ConfiguraGriglia(collection, list_->grd());
         mostraOrdine();
         ImpostaDataField(form_->context(), true);
-        tornaAlRecord();
+        TornaAlRecord();
         list_->panGrd()->show();
         form_->setVisible(cmdEspandi_->isChecked());
         list_->grd()->setFocus();

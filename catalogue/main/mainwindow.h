@@ -37,6 +37,8 @@ public:
     forms::Grid *grid() override;
     bool Salva() override;
     void DBRefresh() override;
+    void RicordaRecord() override;
+    void TornaAlRecord() override;
     void AggiornaStatoElenco() override;
     void AbilitazionePannello() override;
     void InizializzaTab() override;
@@ -83,8 +85,6 @@ private:
     void nonSalvato(const std::exception &error, bool later = false);
     void afterDeletion(int row);
     void ricordaArchivio();
-    void ricordaRecord();
-    void tornaAlRecord();
     void seguiAltri(); // shows what other users have changed
 
     QHash<QString, QAction *> actions_;

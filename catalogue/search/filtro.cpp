@@ -207,6 +207,7 @@ void frmFiltro::applica() {
     }
     const forms::Hourglass waiting;
     session().clauses[size_t(collection_)].filter = " WHERE " + clause;
+    mainWindow()->RicordaRecord(); // for when nothing is found
     mainWindow()->DBRefresh();
     accept();
 }
@@ -228,7 +229,9 @@ void EliminaFiltro() {
     if (!mainWindow()->Salva()) return;
     const forms::Hourglass waiting;
     session().clauses[size_t(session().iRacCorrente)].filter.clear();
+    mainWindow()->RicordaRecord();
     mainWindow()->DBRefresh();
+    mainWindow()->TornaAlRecord();
     mainWindow()->AbilitazionePannello();
 }
 

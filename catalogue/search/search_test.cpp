@@ -93,7 +93,10 @@ TEST_F(Search, OneConditionBecomesItsClause) {
         EXPECT_EQ(filter(), c.clause);
         EXPECT_EQ(listed(), c.found) << c.clause;
     }
+    window->list()->moveLast();
+    const QVariant found = window->list()->bookmark();
     menu("mnuEliminaFiltro");
+    EXPECT_EQ(window->list()->bookmark(), found) << "whoever has found it goes on in it";
     EXPECT_EQ(listed(), "1234");
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();
 }
