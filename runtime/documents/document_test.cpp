@@ -356,6 +356,39 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
     }
 }
 
+TEST(Relationships, AFileThatWasShownServesItsDocumentUntilThatHasItsOwn) {
+    namespace fs = std::filesystem;
+    for (const fs::path lines : {"Righe.TB3", "Archivio/Righe.TB3"}) {
+        QTemporaryDir folder;
+        const fs::path root = folder.path().toStdString(), orders = root / "2026/Ordini.TB3",
+                       former = root / "2026" / lines, put = root / "2026/Altre/Righe.TB3",
+                       own = root / "Anni/Nuovi/2027" / lines;
+        for (const fs::path &path : {former, put, own, root / "2027/Ordini.TB3", root / "2028/Ordini.TB3"})
+            fs::create_directories(path.parent_path());
+        relate(**createDocument(orders), **createDocument(former), "Righe");
+        closeAll();
+        const auto used = [](const fs::path &path, const std::vector<std::string> &shown) {
+            Answers answers;
+            answers.files = shown;
+            const std::string file = relatedPath(**openDocument(path), "Righe");
+            EXPECT_TRUE(answers.files.empty()) << path;
+            closeAll();
+            return file;
+        };
+        fs::copy(orders, root / "2027/Ordini.TB3");
+        EXPECT_EQ(used(root / "2027/Ordini.TB3", {former}), former);
+        fs::rename(root / "2027/Ordini.TB3", root / "Anni/Nuovi/2027/Ordini.TB3");
+        EXPECT_EQ(used(root / "Anni/Nuovi/2027/Ordini.TB3", {}), former);
+        fs::copy(former, own);
+        EXPECT_EQ(used(root / "Anni/Nuovi/2027/Ordini.TB3", {}), own);
+
+        fs::rename(former, put);
+        EXPECT_EQ(used(orders, {put}), put);
+        fs::copy(orders, root / "2028/Ordini.TB3");
+        EXPECT_EQ(used(root / "2028/Ordini.TB3", {""}), "") << "those of 2026";
+    }
+}
+
 // The files of a solution are easily taken for each other.
 TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
     namespace fs = std::filesystem;

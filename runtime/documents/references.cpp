@@ -2,7 +2,8 @@
 //   NAME   the file's name, a length byte before it; MARI another name that it may have
 //   RPTH   its path from the document's folder: ":" before each folder and the name, each further ":" one
 //   folder up;
-//          a name alone lies in the same folder. SRPT: the same with shortened names
+//          a name alone lies in the same folder. SRPT: the same with shortened names, or the path of the file
+//          that was shown while there was none at RPTH
 //   WSPC   its folder, ending in a separator and a zero
 // Names are compared without regard to case: older references have them in capitals.
 #include "runtime/documents/references.h"
@@ -90,7 +91,7 @@ QString relativeFolder(QString folder, Text path) {
 // What lay beside the document, or in a folder there, belongs to the original while that is still in its
 // place: this one is a copy.
 bool belongsToOriginal(const Reference &reference, const Document &document) {
-    const Text &path = reference.relative;
+    const Text &path = reference.shortened.empty() ? reference.relative : reference.shortened;
     if (path.empty() || path.starts_with("::")) return false;
     QString folder = QString::fromStdString(reference.folder);
     for (auto steps = std::ranges::count(path, ':'); steps > 1; --steps)
@@ -171,13 +172,16 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
     if (!before) return before.failure();
     const std::string folder = folderOf(document);
     Item item = fileReference(path, folder);
-    const Reference old = readReference(*before), shown = readReference(item);
+    const Reference shown = readReference(item);
+    Text own = readReference(*before).relative;
+    const bool isBelow = !own.empty() && !own.starts_with("::"); // beside the document, or in a folder there
+    own = own.substr(0, own.rfind(':') + 1) + shown.name;
     // Its own place comes first again, unless another file has that: a document that is put back among its
     // files, or copied to others, does not go on changing the one that stood in for them.
-    if (!old.relative.empty() && old.relative.find(':') == Text::npos && !shown.relative.empty() &&
-        fileIn(QString::fromStdString(folder), shown).empty()) {
+    if (isBelow && !shown.relative.empty() &&
+        fileIn(relativeFolder(QString::fromStdString(folder), own), shown).empty()) {
         item.front().type = "SRPT";
-        item.insert(item.begin(), {"RPTH", toText(QFileInfo(QString::fromStdString(path)).fileName())});
+        item.insert(item.begin(), {"RPTH", own});
     }
     return replaceItem(document, ItemStore::FileReferences, key, item);
 }
