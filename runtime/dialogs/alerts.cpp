@@ -6,7 +6,7 @@
 #include "runtime/documents/fields.h"
 #include "runtime/documents/missing.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QTimer>
@@ -92,19 +92,32 @@ void outsideActions(const std::function<void()> &tell) {
         tell();
 }
 
+bool isRecent(const QElapsedTimer &timer, int milliseconds = 1000) {
+    return timer.isValid() && timer.elapsed() < milliseconds;
+}
+
+// Not the key of a command, nor one that chooses it in a menu.
+bool isLetter(const QKeyEvent &key) {
+    return !key.text().isEmpty() && key.text()[0].isPrint() && key.key() != Qt::Key_Space &&
+           !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) && !QApplication::activePopupWidget();
+}
+
 // Letters that are being typed are not for an alert that comes up by itself.
 class Typing : public QObject {
 public:
-    bool goesOn() const { return m_last.isValid() && m_last.elapsed() < 1200; }
+    bool goesOn() const { return isRecent(m_last, 1200); }
+    bool hasLetters() const { return isRecent(m_letter); }
 
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() == QEvent::KeyPress) m_last.start();
+        if (event->type() != QEvent::KeyPress) return false;
+        m_last.start();
+        if (isLetter(static_cast<const QKeyEvent &>(*event))) m_letter.start();
         return false;
     }
 
 private:
-    QElapsedTimer m_last;
+    QElapsedTimer m_last, m_letter;
 };
 Typing *typing = nullptr;
 
@@ -114,7 +127,7 @@ class TypedOn : public QObject {
 public:
     TypedOn() {
         qApp->installEventFilter(this);
-        if (isTyping()) m_typedBefore.start();
+        if (typing && typing->hasLetters()) m_typedBefore.start();
     }
 
 protected:
@@ -125,13 +138,11 @@ protected:
         if (key.key() == Qt::Key_Space && isRecent(m_typedBefore)) return true;
         if (key.key() == Qt::Key_Space || key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
             return isRecent(m_letter);
-        if (!key.text().isEmpty() && key.text()[0].isPrint()) m_letter.start();
+        if (isLetter(key)) m_letter.start();
         return false;
     }
 
 private:
-    static bool isRecent(const QElapsedTimer &timer) { return timer.isValid() && timer.elapsed() < 1000; }
-
     QElapsedTimer m_letter, m_typedBefore;
 };
 

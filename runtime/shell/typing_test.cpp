@@ -401,6 +401,16 @@ table Nome
     EXPECT_EQ(program.value("Nome"), "2");
 }
 
+TEST(Typing, WhoWorksByKeysAnswersAQuestionAtOnce) {
+    Program program("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+                    "table Nome\n  Anna\n  Bruno\n  Carla\n");
+    for (const Qt::Key answer : {Qt::Key_Space, Qt::Key_Return}) {
+        User user({[answer] { QTest::keyClick(dialogs::front()->focusWidget(), answer); }});
+        program.key(Qt::Key_E, Qt::ControlModifier);
+    }
+    EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 1);
+}
+
 TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
     Program program(Invoices);
     program.click("Righe::Prezzo");
