@@ -246,6 +246,7 @@ bool People::confirm(int code, const std::vector<Text> &texts) {
 
 int People::choose(int number, const std::vector<Text> &texts) {
     const DialogTemplate *source = GetDialog(number);
+    const TypedOn typedOn;
     return show(source ? source : GetError(number), texts);
 }
 

@@ -365,7 +365,12 @@ TEST(Typing, ThePortalsEmptyRowMakesARecordAndTabGoesFromRowToRow) {
     EXPECT_EQ(program.inField(), "Righe::Prezzo");
     EXPECT_EQ(ActiveEdit::row(), 1);
     {
-        User user({[] { dialogs::click(1); }}); // the row, not the invoice
+        User user({[] {
+                       QTest::keyClicks(dialogs::front()->focusWidget(), "rosso e\r"); // unseen
+                       dialogs::click(2);
+                   },
+                   [] { dialogs::click(1); }}); // the row, not the invoice
+        program.key(Qt::Key_E, Qt::ControlModifier);
         program.key(Qt::Key_E, Qt::ControlModifier);
     }
     EXPECT_EQ(program.value("Righe::Articolo"), "Piatto");
