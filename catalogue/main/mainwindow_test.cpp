@@ -825,8 +825,8 @@ TEST_F(Program, WhoRenamesTheOpenArchiveGoesOnInIt) {
     bScriviStr(scfIni("ManArc"), "db_DirArc", folder.path());
     inDialogs({[](QWidget *manager) {
         inDialogs({[](QWidget *prompt) {
-            QTest::keyClicks(prompt->focusWidget(), "miei libri");
-            QTest::keyClick(prompt->focusWidget(), Qt::Key_Return);
+            prompt->findChild<QLineEdit *>("txtAsk")->setText("miei libri");
+            ProgramTest::press(prompt, "cmdConferma");
         }});
         ProgramTest::press(manager, "cmdRinominare");
         ProgramTest::press(manager, "cmdEsci");
