@@ -424,11 +424,14 @@ void frmMain::RicordaRecord() {
 void frmMain::TornaAlRecord() {
     const QVariant &record = aRecord[size_t(session().iRacCorrente)];
     if (!record.isValid() || !list()) return;
-    try {
-        list()->setBookmark(record);
-    } catch (const archive::Error &) {
-        // It was deleted, or its last change has taken it out of the filter.
-    }
+    Esegui("frmMain!TornaAlRecord", [&] {
+        try {
+            list()->setBookmark(record);
+        } catch (const archive::Error &error) {
+            // It was deleted, or its last change has taken it out of the filter.
+            if (error.kind != archive::Error::Missing) throw;
+        }
+    });
 }
 
 void frmMain::InizializzaTab() {

@@ -374,7 +374,7 @@ TEST_F(Program, AListThatCannotBeReadAgainAfterADeletionLeavesNoCommands) {
     EXPECT_FALSE(find<QWidget>("cmdAddNew")->isEnabled());
 }
 
-TEST_F(Program, ARowThatCannotBeReadIsToldOfWhenItsNeighbourGoes) {
+TEST_F(Program, ARowThatCannotBeReadIsToldOfWheneverTheListComesToIt) {
     const QString query = sql("SELECT replace(sql, 'Q_LIB AS SELECT', 'Q_LIB AS SELECT "
                               "abs(iif(Cod = ''L003'', 1 << 63, 0)) AS Damaged,') "
                               "FROM sqlite_schema WHERE name = 'Q_LIB'");
@@ -384,6 +384,9 @@ TEST_F(Program, ARowThatCannotBeReadIsToldOfWhenItsNeighbourGoes) {
     press("cmdCancella");
     EXPECT_EQ(user.messages.size(), 2);
     EXPECT_EQ(count(), 6);
+    window->SelezionaRaccolta(2);
+    window->SelezionaRaccolta(0);
+    EXPECT_EQ(user.messages.size(), 3) << "its form is empty, and the record is not";
 }
 
 TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
