@@ -153,8 +153,7 @@ void closeField() {
     e.text.reset();
     e.kind = Edit::Nothing;
     e.place = {};
-    e.modified = e.pending = e.isListWaiting = e.isListLeft = false;
-    e.selectedFrom.reset();
+    e.modified = e.pending = e.isListWaiting = e.isListLeft = e.isOffered = false;
     e.choices.clear();
     e.current = -1;
     e.letters.clear();
@@ -324,6 +323,10 @@ bool Edit::hasLines() const {
     return box.height() >= 2 * (bottom - top);
 }
 
+bool Edit::isValue() const {
+    return !isText() || (hasList() && !hasLines());
+}
+
 FieldValue Edit::value() {
     StyledText typed = meant();
     // Paragraphs as the layout has them are not the text's own.
@@ -354,11 +357,15 @@ std::optional<FieldValue> Edit::signedNumber(const Text &typed) {
 }
 
 void Edit::stored() {
-    const auto [from, to] = text->QTEGetSelRange();
-    const bool isAtEnd = kind == Typed && to == int(text->QTEGetText().size());
-    if (isAtEnd && (from == 0 || from == to)) selectedFrom = from == 0 ? 0 : EndOfText;
+    const bool wasWhole = text->QTEGetSelRange() == std::pair(0, int(text->QTEGetText().size()));
     load();
     modified = false;
+    if (kind == Typed) {
+        isOffered = isValue() && (wasWhole || isListWaiting);
+        text->QTESetEditDraw(false);
+        text->QTESetSelect(isOffered ? 0 : EndOfText, EndOfText);
+        text->QTESetEditDraw(true);
+    }
     host->redraw(host->area());
 }
 
@@ -632,6 +639,9 @@ bool ActiveEdit::isModified() {
 }
 bool ActiveEdit::isGlobal() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().isGlobal();
+}
+bool ActiveEdit::isOffered() {
+    return edit().isOffered;
 }
 bool ActiveEdit::isWritable() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;

@@ -37,11 +37,11 @@ struct Edit : LiveField {
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false;
-    Text before;                     // what the text was when it was loaded, or stored last
-    bool isByScript = false;         // what was changed since then, or some of it
-    std::optional<int> selectedFrom; // up to the end, when a script put another value there
-    CatalogKey refused;              // a value that the person wants to correct
-    RecordCursor doomed;             // about to be deleted: nothing is asked about it
+    Text before;             // what the text was when it was loaded, or stored last
+    bool isByScript = false; // what was changed since then, or some of it
+    bool isOffered = false;  // see ActiveEdit::isOffered()
+    CatalogKey refused;      // a value that the person wants to correct
+    RecordCursor doomed;     // about to be deleted: nothing is asked about it
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
@@ -78,6 +78,7 @@ struct Edit : LiveField {
     bool isText() const { return definition.dataType == TextType; }
     bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
     bool hasLines() const;                      // there is room for more than one
+    bool isValue() const;                       // it is typed anew rather than continued
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;

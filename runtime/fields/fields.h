@@ -106,6 +106,8 @@ public:
     static bool isContainer();
     static bool isGlobal();
     static bool isModified(); // what was typed is not stored yet
+    // A step has set the value, and all of it is selected for who types next. Steps go on behind it.
+    static bool isOffered();
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();

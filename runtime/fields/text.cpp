@@ -224,6 +224,7 @@ void load() {
 }
 
 void tellTyping(Typing what) {
+    edit().isOffered = false;
     if (typingFollower && edit().kind == Edit::Typed) typingFollower(what);
 }
 
@@ -425,17 +426,6 @@ static bool searchesList(uint8_t character) {
     return e.isListLeft && isAnew && !(e.isText() && e.hasLines()) && character > ' ' && character != 0x7F;
 }
 
-// Steps that insert go on before a value that their script has put there. The person replaces it or types
-// behind it, whatever was meant for the former one.
-static void selectAgain() {
-    Edit &e = edit();
-    if (!e.selectedFrom || isScriptRunning()) return;
-    const int from = *std::exchange(e.selectedFrom, {});
-    if (e.modified || e.isListWaiting || e.text->QTEGetSelRange() != std::pair(0, 0)) return;
-    const Clipped clipped;
-    e.text->QTESetSelect(from, EndOfText);
-}
-
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
@@ -447,7 +437,6 @@ bool ActiveEdit::key(const KeyPress &key) {
         return true;
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
-    selectAgain();
     openPending(); // what is typed fast is the list's too
     if (opensWaiting(key) || listKey(key)) return true;
     if (key.key == Qt::Key_Escape) {
@@ -512,8 +501,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (e.kind == Edit::Container && press.clicks == 2) return openContents();
     if (dragFrom(press) || !e.text || e.kind != Edit::Typed) return;
     e.text->QTEClick(press.at, press.modifiers & ShiftKey);
-    const bool isValue = !e.isText() || (e.hasList() && !e.hasLines());
-    if (press.clicks == 2 && text() && isValue) selectBesideWords();
+    if (press.clicks == 2 && text() && e.isValue()) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
     if (std::exchange(e.isListWaiting, false)) openSoon();
@@ -598,7 +586,6 @@ void ActiveEdit::draw() {
 void ActiveEdit::idle() {
     openPending(); // a script went there, or it had to wait
     if (!text()) return;
-    selectAgain();
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;
     edit().text->QTEIdle();

@@ -1022,8 +1022,8 @@ file Prova.TB3
     EXPECT_TRUE(ActiveEdit::isChoosing());
 }
 
-// "4" and a "5" behind it must not become 54.
-TEST(Typing, WhatAButtonHasPutIntoTheFieldInUseIsReplacedOrContinuedLikeWhatWasThere) {
+// "4" and a "5" behind it must not become 54, nor may a stamp go when somebody types on.
+TEST(Typing, GoesOnBehindATextThatAButtonHasSetAndReplacesANumberThatWasSelected) {
     Program program(R"(
 field Litri number
 field Nota text
@@ -1033,11 +1033,17 @@ layout Scheda
     field Nota 10 40 200 60
 script Raddoppia
   set Litri = Litri * 2
-script Segna
-  set Nota = ": " & Nota
-  insert text "Oggi"
+script Timbra
+  set Nota = "28/12: " & Nota
+script "Aggiunge al numero"
+  set Litri = Litri / 2
+  pause
+  insert text "0"
+script "Aggiunge al testo"
+  set Nota = Nota & ","
+  pause
+  insert text "olio"
 record
-  Nota: freni
 )");
     const struct {
         const char *field, *typed;
@@ -1046,15 +1052,22 @@ record
         const char *behind, *after;
     } cases[] = {{"Litri", "2", false, Qt::Key_1, "5", "45"},
                  {"Litri", "54", true, Qt::Key_1, "3", "3"},
-                 {"Nota", "", true, Qt::Key_2, "", "Oggi: freni"}};
+                 {"Litri", "54", true, Qt::Key_3, "", "270"},
+                 {"Nota", "", true, Qt::Key_2, "freni", "28/12: freni"},
+                 {"Nota", "freni", true, Qt::Key_2, ", olio", "28/12: freni, olio"},
+                 {"Nota", "freni", true, Qt::Key_4, "", "freni,olio"}};
     for (const auto &[field, typed, selected, script, behind, after] : cases) {
         program.click(field);
         program.key(Qt::Key_A, Qt::ControlModifier);
+        program.key(Qt::Key_Delete);
         program.type(typed);
         if (selected) program.key(Qt::Key_A, Qt::ControlModifier);
         program.key(script, Qt::ControlModifier);
         scripts::runToEnd();
         program.settle();
+        program.shell().frame().idleNow();
+        scripts::resume();
+        scripts::runToEnd();
         program.type(behind);
         EXPECT_EQ(program.edited(), after) << field;
         EXPECT_TRUE(ActiveEdit::leave());
