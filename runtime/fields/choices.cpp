@@ -196,7 +196,7 @@ bool isCommand(const KeyPress &key) {
 }
 
 // An open menu is left as any other field is: by Tab for the next one, by a click for what was clicked, by
-// the key of a command. Letters find a value, and who has found one means it.
+// the key of a command. Letters and arrows find a value, and who has found one means it.
 class MenuInput : public QObject {
 public:
     explicit MenuInput(bool hasFound) : m_hasFound(hasFound) {}
@@ -224,7 +224,15 @@ protected:
         }
         Edit &e = edit();
         if (e.kind != Edit::Menu || e.choices.empty()) return false;
-        if (isArrow(key)) e.letters.clear();
+        if (isArrow(key)) {
+            e.letters.clear();
+            const QAction *const before = shown.activeAction();
+            menu->event(event);
+            if (shown.activeAction() == before) return true;
+            e.current = int(shown.actions().indexOf(shown.activeAction()));
+            m_hasFound = e.current >= 0;
+            return true;
+        }
         const Text typed = toText(pressed.text());
         const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
         if (key == Qt::Key_Backspace && !e.letters.empty()) {
@@ -243,7 +251,7 @@ protected:
     }
 
 private:
-    bool m_hasFound;                  // letters have marked a choice
+    bool m_hasFound;                  // letters or arrows have marked a choice
     std::optional<QPointF> m_pressed; // beside the menu, on the screen
 
     // The menu goes with the release: coming later, that would end the click which is passed on.

@@ -482,6 +482,12 @@ TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
     later({Qt::Key_X, Qt::Key_Tab});
     program.key(Qt::Key_Backtab, Qt::ShiftModifier);
     EXPECT_EQ(program.value("Tipo"), "Pagata") << "nothing begins so";
+    for (const Qt::Key last : {Qt::Key_Tab, Qt::Key_Escape}) {
+        program.click("Segni");
+        later({Qt::Key_Up, last});
+        program.key(Qt::Key_Tab);
+        EXPECT_EQ(program.value("Tipo"), "Emessa") << "marked by an arrow, and left or given up";
+    }
 }
 
 TEST(Typing, AMenuStoresWhatWasTypedOrNothing) {
