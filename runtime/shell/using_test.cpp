@@ -336,6 +336,23 @@ TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
     EXPECT_EQ(program.window().mode(), windows::Browse);
 }
 
+TEST(Using, TheSecondClickPassesNoOtherPauseOfAScript) {
+    Program program("field Nota text\nscript Chiede\n  pause\n  set Nota = \"uno\"\n  pause\n"
+                    "  set Nota = \"due\"\nrecord\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    auto *goOn = program.shell().frame().findChild<QPushButton *>("item34");
+    const QPointF at(5, 5);
+    for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+                            QEvent::MouseButtonRelease}) {
+        QMouseEvent mouse(type, at, goOn->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+        QApplication::sendEvent(goOn, &mouse);
+        scripts::runToEnd();
+    }
+    EXPECT_EQ(scripts::state(), scripts::State::Paused);
+    EXPECT_EQ(program.value("Nota"), "uno");
+}
+
 TEST(Using, WhileAScriptWaitsOtherWindowsCannotBeUsed) {
     Program program("field Nome text\nscript Attende\n  pause\nrecord\n");
     const std::string path = program.path() + "2.TB3";

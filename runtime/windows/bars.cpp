@@ -48,6 +48,15 @@ protected:
     bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::Wheel; }
 };
 
+// By the second click of two the script may pause anew, for something that nobody has seen yet.
+class PressedOnce : public QPushButton {
+public:
+    using QPushButton::QPushButton;
+
+protected:
+    void mouseDoubleClickEvent(QMouseEvent *) override {}
+};
+
 } // namespace
 
 StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
@@ -153,7 +162,7 @@ QLabel *StatusArea::label(const QString &name) {
 
 QPushButton *StatusArea::button(const QString &name, int list, int item,
                                 const std::function<void()> &pressed) {
-    auto *button = quiet(new QPushButton(text(list, item), this), name);
+    auto *button = quiet(new PressedOnce(text(list, item), this), name);
     layout()->addWidget(button);
     connect(button, &QPushButton::clicked, this, [pressed] { pressed(); });
     return button;
