@@ -314,6 +314,15 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
         << "it has its own again";
     closeAll();
+    engine::Cursor elsewhere;
+    ASSERT_EQ(engine::open(own, false, elsewhere), engine::kOk);
+    answers.files = {root / "Righe.TB3"};
+    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), root / "Righe.TB3");
+    closeAll();
+    elsewhere = {};
+    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
+        << "another program had it only for a while";
+    closeAll();
 }
 
 // Deleting in the copy would delete what belongs to the original.

@@ -152,7 +152,8 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         if (!file) continue;
         document.state<Related>().shown[name] = (*file)->path();
         document.state<Related>().places[reference] = (*file)->path();
-        if (!document.readOnly() && !isOnHost(document)) { // the others find it as before
+        // Other users of a host find it as before. One that another program has is back when that lets it go.
+        if (!document.readOnly() && !isOnHost(document) && failure.code != Fail::FileLocked) {
             Action action;
             if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
                 return unwritten;
