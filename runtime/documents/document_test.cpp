@@ -317,9 +317,14 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     engine::Cursor elsewhere;
     ASSERT_EQ(engine::open(own, false, elsewhere), engine::kOk);
     answers.files = {root / "Righe.TB3"};
-    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), root / "Righe.TB3");
-    closeAll();
+    invoices = *openDocument(root / "copia/Fatture.TB3");
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3");
+    tellChanged({{Change::TakenBack, invoices->id(), {}, {}}});
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "not asked for again";
     elsewhere = {};
+    tellChanged({{Change::TakenBack, invoices->id(), {}, {}}});
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "until it is closed";
+    closeAll();
     EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
         << "another program had it only for a while";
     closeAll();

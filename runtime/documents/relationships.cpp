@@ -216,7 +216,9 @@ Answer<std::string> placeOfSolution(Document &document, const Bytes &reference) 
     if (found.failed()) return found;
     std::string &known = document.state<Related>().places[reference];
     const bool isThere = !known.empty() && QFileInfo::exists(QString::fromStdString(known));
-    if (!found) return isThere ? Answer<std::string>(known) : found; // shown for a file that cannot note it
+    // Shown for a document that cannot note it; and what is in use stays so until it is closed.
+    if (isThere && (!found || documentAt(known))) return known;
+    if (!found) return found;
     if (!known.empty() && known != *found && !isThere) return {};
     known = *found;
     return found;
