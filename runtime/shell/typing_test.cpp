@@ -1049,6 +1049,10 @@ script "Aggiunge al testo"
   set Nota = Nota & ","
   pause
   insert text "olio"
+script Azzera
+  set Litri = Litri * 2
+  pause
+  clear
 record
 )");
     const struct {
@@ -1059,6 +1063,7 @@ record
     } cases[] = {{"Litri", "2", false, Qt::Key_1, "5", "45"},
                  {"Litri", "54", true, Qt::Key_1, "3", "3"},
                  {"Litri", "54", true, Qt::Key_3, "", "270"},
+                 {"Litri", "54", true, Qt::Key_5, "", ""},
                  {"Nota", "", true, Qt::Key_2, "freni", "28/12: freni"},
                  {"Nota", "freni", true, Qt::Key_2, ", olio", "28/12: freni, olio"},
                  {"Nota", "freni", true, Qt::Key_4, "", "freni,olio"}};
