@@ -233,6 +233,17 @@ TEST_F(ArchivesTest, AccessCodeGuardsTheArchive) {
     EXPECT_EQ(user.messages.last(), "Codice d'accesso manomesso dall'esterno!");
 }
 
+// Chooses files as Answers does, and meets the real questions.
+class HastyUser : public forms::Answers {
+    forms::Answer message(const QString &title, const QString &text, forms::Icon icon, bool yesNo) override {
+        if (!yesNo) return forms::Answer::Ok;
+        forms::setQuestions(nullptr);
+        const forms::Answer given = forms::questions().message(title, text, icon, yesNo);
+        forms::setQuestions(this);
+        return given;
+    }
+};
+
 TEST_F(ArchivesTest, BackUpAndRestore) {
     const QString file = path("archivi/casa.mdb"), copy = path("copie/casa.mdb");
     in("frmCopieSicurezza", [](QWidget *window) {
@@ -260,6 +271,13 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
         user.answers = {forms::Answer::Ok, forms::Answer::No};
         press(manager, "cmdRecupero");
         EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), "0");
+        {
+            HastyUser hasty;
+            hasty.files = {copy};
+            in("", [](QWidget *question) { QTest::keyClick(question->focusWidget(), Qt::Key_Return); });
+            press(manager, "cmdRecupero");
+        }
+        EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), "0") << "the Enter that chose the copy, twice";
         press(manager, "cmdRecupero");
         EXPECT_EQ(user.messages.last(), "Recupero copia di sicurezza eseguito!");
         EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);

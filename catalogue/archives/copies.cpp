@@ -37,25 +37,29 @@ QString withExtension(const QString &name) {
     return name.endsWith(extension, Qt::CaseInsensitive) ? name : name + extension;
 }
 
+// Enter says No: the one that has just chosen a file may come twice.
+bool mayLose(const QString &question) {
+    return forms::questions().message("Attenzione!", question, forms::Icon::Exclamation, true) ==
+           forms::Answer::Yes;
+}
+
 QString askTarget(QWidget *owner) {
     const QString typed =
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
     if (name != typed && QFile::exists(name) &&
-        iMessaggio("Il file " + name + " esiste gia'. Vuoi sostituirlo?", 2) != 1)
+        !mayLose("Il file " + name + " esiste gia'. Vuoi sostituirlo?"))
         return {};
     return name;
 }
 
 bool mayReplace(const QString &target) {
-    const QString text =
+    return mayLose(
         "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm") +
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
         "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio. "
-        "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.";
-    return forms::questions().message("Attenzione!", text, forms::Icon::Exclamation, true) ==
-           forms::Answer::Yes;
+        "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.");
 }
 
 class frmCopieSicurezza : public forms::Dialog {
@@ -205,12 +209,11 @@ QString RecuperaCopia(const QString &folder) {
     } while (bStessoFile(chosen, target));
 
     if (QFile::exists(target) &&
-        iMessaggio(
-            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " + sNomeFile(target) +
-                " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
-                "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
-                "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?",
-            2) != 1)
+        !mayLose("Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " +
+                 sNomeFile(target) +
+                 " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
+                 "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
+                 "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
         return {};
     if (!CopiaArchivio(chosen, target)) return {};
     AnnotaCopia(target, chosen);
