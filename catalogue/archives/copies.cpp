@@ -49,8 +49,10 @@ QString askTarget(QWidget *owner) {
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
     if (name != typed && QFile::exists(name) &&
-        !mayLose("Il file " + name + " esiste gia'. Vuoi sostituirlo?"))
+        !mayLose("Il file " + name + " esiste gia'. Vuoi sostituirlo?")) {
+        iMessaggio("Copia di sicurezza non eseguita!", 0);
         return {};
+    }
     return name;
 }
 
