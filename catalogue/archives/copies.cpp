@@ -43,6 +43,10 @@ bool mayLose(const QString &question) {
            forms::Answer::Yes;
 }
 
+void tellNotMade() {
+    iMessaggio("Copia di sicurezza non eseguita!", 0);
+}
+
 QString askTarget(QWidget *owner) {
     const QString typed =
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
@@ -50,7 +54,7 @@ QString askTarget(QWidget *owner) {
     const QString name = withExtension(typed);
     if (name != typed && QFile::exists(name) &&
         !mayLose("Il file " + name + " esiste gia'. Vuoi sostituirlo?")) {
-        iMessaggio("Copia di sicurezza non eseguita!", 0);
+        tellNotMade();
         return {};
     }
     return name;
@@ -165,13 +169,11 @@ void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
         iMessaggio("Impossibile eseguire copie di sicurezza nella stessa directory del file originale!", 0);
         return;
     }
-    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target)) {
-        iMessaggio("Copia di sicurezza non eseguita!", 0);
-        return;
-    }
+    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target))
+        return tellNotMade();
     for (int attempt = 1; attempt <= 2; ++attempt) {
         try {
-            if (!CopiaArchivio(source, target)) return;
+            if (!CopiaArchivio(source, target)) return tellNotMade();
             AnnotaCopia(source, target);
             iMessaggio("Copia di sicurezza eseguita!", 0);
             return;
