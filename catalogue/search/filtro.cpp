@@ -123,6 +123,8 @@ void frmFiltro::Carica() {
     if (collection_ == current) {
         for (const Row &row : rows_)
             row.value->ricaricaVoci();
+        // Not on the button that closed the window: what is typed next would be lost there.
+        if (qobject_cast<QPushButton *>(focusWidget())) rows_[0].cbpCampo->setFocus();
         return;
     }
     collection_ = current;

@@ -202,6 +202,17 @@ TEST_F(Search, AnArrowOpensTheListOfVoicesInsteadOfChangingTheFilterUnseen) {
     menu("mnuFiltro");
 }
 
+TEST_F(Search, TheFilterOpensAgainAtItsConditionsAfterAClickOnAButton) {
+    for (const char *button : {"cmdAnnulla", "cmdEsci", "cmdEsci"}) {
+        inDialog([&](QWidget *dialog) {
+            EXPECT_EQ(dialog->focusWidget()->objectName(), "cbpCampo(0)");
+            control<QWidget>(dialog, button)->setFocus();
+            press(dialog, button);
+        });
+        menu("mnuFiltro");
+    }
+}
+
 TEST_F(Search, WrongValuesChangeNothing) {
     inDialog([&](QWidget *dialog) {
         choose(dialog, "cbpCampo(0)", "Titolo");
