@@ -360,6 +360,7 @@ void Edit::stored() {
     const bool wasWhole = text->QTEGetSelRange() == std::pair(0, int(text->QTEGetText().size()));
     load();
     modified = false;
+    undo.last = Undo::Nothing; // it would take back this value, and what was typed before it
     if (kind == Typed) {
         isOffered = isValue() && (wasWhole || isListWaiting);
         text->QTESetEditDraw(false);

@@ -1079,8 +1079,11 @@ record
         program.shell().frame().idleNow();
         scripts::resume();
         scripts::runToEnd();
+        const Text set = program.edited();
         program.type(behind);
         EXPECT_EQ(program.edited(), after) << field;
+        if (*behind) ActiveEdit::undo();
+        EXPECT_EQ(program.edited(), set) << field << ": only what was typed since then is taken back";
         EXPECT_TRUE(ActiveEdit::leave());
     }
 }
