@@ -37,12 +37,6 @@ QString withExtension(const QString &name) {
     return name.endsWith(extension, Qt::CaseInsensitive) ? name : name + extension;
 }
 
-// Enter says No: the one that has just chosen a file may come twice.
-bool mayLose(const QString &question) {
-    return forms::questions().message("Attenzione!", question, forms::Icon::Exclamation, true) ==
-           forms::Answer::Yes;
-}
-
 void tellNotMade() {
     iMessaggio("Copia di sicurezza non eseguita!", 0);
 }
@@ -53,7 +47,7 @@ QString askTarget(QWidget *owner) {
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
     if (name != typed && QFile::exists(name) &&
-        !mayLose("Il file " + name + " esiste gia'. Vuoi sostituirlo?")) {
+        !bAccettaPerdita("Il file " + name + " esiste gia'. Vuoi sostituirlo?")) {
         tellNotMade();
         return {};
     }
@@ -61,7 +55,7 @@ QString askTarget(QWidget *owner) {
 }
 
 bool mayReplace(const QString &target) {
-    return mayLose(
+    return bAccettaPerdita(
         "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm") +
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
         "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio. "
@@ -213,11 +207,11 @@ QString RecuperaCopia(const QString &folder) {
     } while (bStessoFile(chosen, target));
 
     if (QFile::exists(target) &&
-        !mayLose("Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " +
-                 sNomeFile(target) +
-                 " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
-                 "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
-                 "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
+        !bAccettaPerdita(
+            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " + sNomeFile(target) +
+            " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
+            "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
+            "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
         return {};
     if (!CopiaArchivio(chosen, target)) return {};
     AnnotaCopia(target, chosen);

@@ -182,13 +182,10 @@ bool CopiaArchivio(const QString &source, const QString &target) {
         fail(Error::NotAnArchive, "Il file non e' un archivio di questo programma: " + source);
     const bool sound = bIntegro(*db);
     db->close();
-    // Enter says No: the one that began the copy may come twice, and this may be the last sound one.
-    if (!sound && forms::questions().message(
-                      "Attenzione!",
-                      "L'archivio " + source +
-                          " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
-                          "di un'eventuale copia precedente. Vuoi copiarlo ugualmente?",
-                      forms::Icon::Exclamation, true) != forms::Answer::Yes)
+    if (!sound &&
+        !bAccettaPerdita("L'archivio " + source +
+                         " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
+                         "di un'eventuale copia precedente. Vuoi copiarlo ugualmente?"))
         return false;
     return archive::copy(source, target);
 }

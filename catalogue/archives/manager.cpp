@@ -195,11 +195,8 @@ private:
                 "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
     }
     void erase() {
-        // Enter and what is typed on say No: "Duplica", which asks for a name, is beside this button.
-        if (forms::questions().message("Attenzione!",
-                                       "Sei veramente sicuro di volere eliminare l'archivio " + name() +
-                                           " con tutti i dati in esso contenuti?",
-                                       forms::Icon::Exclamation, true) == forms::Answer::Yes)
+        if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " + name() +
+                            " con tutti i dati in esso contenuti?"))
             change("cmdEliminare", [&] { EliminaArchivio(folder + name()); });
         lstFile->setFocus(); // the next Enter must not ask for the next archive
     }

@@ -48,12 +48,13 @@ int iMessaggio(const QString &text, int mode) {
     return answer == Answer::Yes ? 1 : answer == Answer::No ? 0 : -1;
 }
 
+bool bAccettaPerdita(const QString &question) {
+    return forms::questions().message("Attenzione!", question, Icon::Exclamation, true) == Answer::Yes;
+}
+
 bool bPerdeModifica() {
-    if (session().bFineImposta) return true;
-    // The Enter that closes the error message before this must not lose the edit.
-    return forms::questions().message("Attenzione!",
-                                      "L'ultima modifica non e' stata salvata. Uscire e perderla?",
-                                      Icon::Exclamation, true) == Answer::Yes;
+    return session().bFineImposta ||
+           bAccettaPerdita("L'ultima modifica non e' stata salvata. Uscire e perderla?");
 }
 
 namespace {

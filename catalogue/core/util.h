@@ -22,6 +22,8 @@ bool Esegui(const QString &tag, const std::function<void()> &work);
 // mode 0: a warning; 2: a question with Yes and No; else a plain message. Answers 1 for Yes, 0 for No, -1 for
 // OK.
 int iMessaggio(const QString &text, int mode);
+// A question before something is lost. Enter says No: the one that ended what came before may come twice.
+bool bAccettaPerdita(const QString &question);
 // After an edit that could not be written: whether the user leaves without it. An archive that takes no more
 // changes would keep a window open for ever. Yes without a question where a logout ends the program.
 bool bPerdeModifica();

@@ -669,10 +669,7 @@ void frmMain::CancellaMultiplo() {
     AggiornaStatoElenco();
     AbilitazionePannello();
     if (list()->count() == 0) return;
-    // Enter and what is typed on say No: all these records at once are too many to lose so.
-    if (forms::questions().message(
-            "Attenzione!", "Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?",
-            forms::Icon::Exclamation, true) != forms::Answer::Yes)
+    if (!bAccettaPerdita("Vuoi veramente cancellare tutti i record correntemente visualizzati nell'elenco?"))
         return;
     QStringList missing;
     const bool deleted = Esegui("frmMain!CancellaMultiplo", [&] {
