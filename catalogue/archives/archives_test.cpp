@@ -270,6 +270,7 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
         user.files = {file, copy, copy};
         user.answers = {forms::Answer::Ok, forms::Answer::No};
         press(manager, "cmdRecupero");
+        EXPECT_EQ(user.messages.last(), "Recupero copia di sicurezza non eseguito!");
         EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), "0");
         {
             HastyUser hasty;
@@ -370,6 +371,9 @@ TEST_F(ArchivesTest, TheCopyGoesToTheDriveThatWasChosen) {
     MostraCopieSicurezza(path("archivi/casa.mdb"), nullptr);
     EXPECT_FALSE(QFile::exists(path("A/casa.mdb")));
     EXPECT_TRUE(QFile::exists(path("B/casa.mdb")));
+    user.answers = {forms::Answer::No};
+    EseguiCopiaSicur(path("archivi/casa.mdb"), "A:casa.mdb");
+    EXPECT_EQ(user.messages.last(), "Copia di sicurezza non eseguita!") << "the answer may have been a slip";
 }
 
 // Unlocks the disk when the program asks for it.

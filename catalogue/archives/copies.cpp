@@ -40,6 +40,10 @@ QString withExtension(const QString &name) {
 void tellNotMade() {
     iMessaggio("Copia di sicurezza non eseguita!", 0);
 }
+QString tellNotRestored() {
+    iMessaggio("Recupero copia di sicurezza non eseguito!", 0);
+    return {};
+}
 
 QString askTarget(QWidget *owner) {
     const QString typed =
@@ -157,7 +161,7 @@ void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
             iMessaggio("Inserire un dischetto formattato nell'unita' " + drive +
                            " e premere SI per procedere con la copia.",
                        2) != 1)
-            return;
+            return tellNotMade();
     }
     if (bStessoFile(source, target)) {
         iMessaggio("Impossibile eseguire copie di sicurezza nella stessa directory del file originale!", 0);
@@ -212,8 +216,8 @@ QString RecuperaCopia(const QString &folder) {
             " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
             "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
             "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
-        return {};
-    if (!CopiaArchivio(chosen, target)) return {};
+        return tellNotRestored();
+    if (!CopiaArchivio(chosen, target)) return tellNotRestored();
     AnnotaCopia(target, chosen);
     iMessaggio("Recupero copia di sicurezza eseguito!", 0);
     return sNomeFile(target);
