@@ -768,19 +768,22 @@ TEST(Formats, AreItalianEverywhere) {
 
 // Typed by somebody who has not seen the question, it would delete.
 TEST(Questions, ALetterAnswersWithAltOnlyAndEnterBehindItSaysNo) {
-    const std::tuple<Qt::Key, Qt::KeyboardModifiers, Answer> keys[] = {
-        {Qt::Key_Return, {}, Answer::No},
-        {Qt::Key_Escape, {}, Answer::No},
-        {Qt::Key_S, Qt::AltModifier, Answer::Yes}};
-    for (const auto &[key, modifiers, answer] : keys) {
-        QTimer::singleShot(0, [key = key, modifiers = modifiers] {
+    const std::tuple<QString, Qt::Key, Qt::KeyboardModifiers, Answer> keys[] = {
+        {"sn", Qt::Key_Return, {}, Answer::No},
+        {"sn", Qt::Key_Escape, {}, Answer::No},
+        {"sn", Qt::Key_S, Qt::AltModifier, Answer::Yes},
+        {"S.", Qt::Key_Space, {}, Answer::No},
+        {"s", Qt::Key_Return, {}, Answer::Yes}}; // as "premere SI" asks for
+    for (const auto &[typed, key, modifiers, answer] : keys) {
+        QTimer::singleShot(0, [typed = typed, key = key, modifiers = modifiers] {
             QWidget *question = QApplication::activeModalWidget();
-            QTest::keyClicks(question->focusWidget(), "sn");
+            QTest::keyClicks(question->focusWidget(), typed);
             QTest::qWait(200); // a button pressed by its key is so for a moment
             ASSERT_TRUE(question->isVisible());
             QTest::keyClick(question->focusWidget(), key, modifiers);
         });
-        EXPECT_EQ(questions().message("Prova", "Eliminare?", Icon::Question, true), answer) << key;
+        EXPECT_EQ(questions().message("Prova", "Eliminare?", Icon::Question, true), answer)
+            << typed.toStdString() << key;
     }
 }
 

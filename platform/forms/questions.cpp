@@ -23,7 +23,8 @@ public:
     ~ArrowPointer() { QApplication::restoreOverrideCursor(); }
 };
 
-// Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No.
+// Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No. Not
+// after a mere S, which is what a question for Sì may have asked for.
 class Question : public QMessageBox {
 public:
     using QMessageBox::QMessageBox;
@@ -31,9 +32,9 @@ public:
 protected:
     void keyPressEvent(QKeyEvent *event) override {
         const QString typed = event->text();
-        if (isCommand(*event) || typed.isEmpty() || !typed[0].isLetterOrNumber())
+        if (isCommand(*event) || typed.isEmpty() || !typed[0].isPrint() || typed[0].isSpace())
             return QMessageBox::keyPressEvent(event);
-        if (escapeButton()) escapeButton()->setFocus();
+        if (escapeButton() && typed.toUpper() != "S") escapeButton()->setFocus();
     }
 };
 
