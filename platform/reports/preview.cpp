@@ -199,7 +199,7 @@ void Preview::savePdf() {
         file += ".pdf"; // the dialog asked about the name without it
         if (QFile::exists(file) &&
             forms::questions().message(windowTitle(), "Il file " + file + " esiste gia'. Vuoi sostituirlo?",
-                                       forms::Icon::Question, true) != forms::Answer::Yes)
+                                       forms::Icon::Exclamation, true) != forms::Answer::Yes)
             return;
     }
     busy_ = true;

@@ -289,6 +289,16 @@ TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
 // Takes the proposed file name, in another folder.
 struct FileKeeper : forms::Answers {
     QString folder;
+    bool hasty = false; // the Enter that took the name comes twice
+    forms::Answer message(const QString &title, const QString &text, forms::Icon icon, bool yesNo) override {
+        if (!hasty) return Answers::message(title, text, icon, yesNo);
+        forms::setQuestions(nullptr);
+        QTimer::singleShot(
+            0, [] { QTest::keyClick(QApplication::activeModalWidget()->focusWidget(), Qt::Key_Return); });
+        const forms::Answer given = forms::questions().message(title, text, icon, yesNo);
+        forms::setQuestions(this);
+        return given;
+    }
     QString saveFile(QWidget *, const QString &, const QString &proposed, const QString &) override {
         return folder + '/' + QFileInfo(proposed).completeBaseName();
     }
@@ -329,9 +339,10 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     ASSERT_TRUE(saved.open(QIODevice::WriteOnly));
     saved.write("altro");
     saved.close();
-    keeper.answers = {forms::Answer::No};
+    keeper.hasty = true;
     click("cmdSalva");
     EXPECT_EQ(saved.size(), 5);
+    keeper.hasty = false;
     click("cmdSalva");
     EXPECT_GT(saved.size(), 1000);
     QTimer::singleShot(0, window, [&] { click("cmdChiudi"); });
