@@ -218,8 +218,10 @@ TEST_F(Search, WrongValuesChangeNothing) {
         choose(dialog, "cbpCampo(0)", "Titolo");
         press(dialog, "cmdFiltro");
         choose(dialog, "cbpCampo(0)", "Valore");
-        enter(dialog, "(0)", "1,5,3");
-        press(dialog, "cmdFiltro");
+        for (const char *none : {"1,5,3", "24,000"}) {
+            enter(dialog, "(0)", none);
+            press(dialog, "cmdFiltro");
+        }
         choose(dialog, "cbpCampo(0)", "Data di acquisto");
         enter(dialog, "(0)", "31022000");
         press(dialog, "cmdFiltro");
@@ -229,6 +231,7 @@ TEST_F(Search, WrongValuesChangeNothing) {
     menu("mnuFiltro");
     EXPECT_EQ(user.messages,
               (QStringList{"Non e' possibile usare un valore vuoto per la condizione 'Contiene'!",
+                           "Specificare un valore numerico per il campo Valore",
                            "Specificare un valore numerico per il campo Valore",
                            "Specificare una data valida per il campo Data di acquisto"}));
     EXPECT_EQ(filter(), "");

@@ -73,7 +73,7 @@ std::optional<QString> ValueBox::testo(const Confronto &comparison) {
 // The statement gets the digits that SQL knows, however the number was typed.
 std::optional<QString> ValueBox::numero() {
     bool ok = false;
-    const double number = forms::parseNumber(forms::withoutWords(txtValore->text()), &ok);
+    const double number = forms::typedNumber(txtValore->text(), &ok);
     if (!ok)
         return rifiuta("Specificare un valore numerico per il campo " + aCampi[collection_][field_].caption);
     return QString::number(number, 'f', QLocale::FloatingPointShortest);

@@ -213,9 +213,17 @@ bool ValueEdit::event(QEvent *event) {
     return done;
 }
 
-QString withoutWords(QString text) {
+// What stands around the digits goes.
+static QString withoutWords(QString text) {
     static const QRegularExpression words(R"(^[^-\d]*[^-\d.,]\.?(?=\d)|[-+/=xX×*]*([ \p{Sc}]\D*)?$)");
     return text.remove(words);
+}
+
+double typedNumber(const QString &text, bool *ok) {
+    static const QRegularExpression slip(",\\d{3}");
+    const double number = parseNumber(withoutWords(text.simplified()).replace(' ', '.'), ok);
+    *ok = *ok && !text.contains(slip);
+    return number;
 }
 
 // ---- NumberEdit
@@ -224,11 +232,9 @@ NumberEdit::NumberEdit(int digits, bool grouped, QWidget *parent)
     : ValueEdit(digits, " .,", parent), grouped_(grouped) {}
 
 QVariant NumberEdit::read(const QString &text) const {
-    // A slip for "24.000": whole numbers have no thousandths.
-    static const QRegularExpression slip(",\\d{3}");
     bool ok = false;
-    const double number = parseNumber(withoutWords(text).replace(' ', '.'), &ok);
-    return ok && !text.contains(slip) ? QVariant(qRound64(number)) : QVariant();
+    const double number = typedNumber(text, &ok);
+    return ok ? QVariant(qRound64(number)) : QVariant();
 }
 
 QString NumberEdit::written(const QVariant &value) const {

@@ -432,8 +432,9 @@ void stopFlash();
 QString formatValue(const QVariant &value, const QString &format);
 // "1.234,5" and "1234,5"; nothing else. ok tells whether the text is a number.
 double parseNumber(const QString &text, bool *ok);
-// "L. 24.000", "12,50 €", "24.000,-": what stands around the digits goes.
-QString withoutWords(QString text);
+// As people type it: "L. 24.000", "24 000", "12,50 €", "24.000,-". Not "24,000", a slip for "24.000": nothing
+// here has thousandths.
+double typedNumber(const QString &text, bool *ok);
 // "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none. A year of two digits lies at most
 // 20 years ahead.
 QDate parseDate(const QString &text);
