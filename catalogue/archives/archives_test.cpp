@@ -185,14 +185,39 @@ TEST_F(ArchivesTest, ManagerKeepsTheFilesOfAFolder) {
     EXPECT_NE(get("db_LastNameOpen"), opened.path) << "not before its records have been seen";
     EXPECT_NE(opened.db->value("SELECT count(*) FROM MAIN"), 0);
     EXPECT_EQ(sql(path("archivi/vuoto.mdb"), "SELECT count(*) FROM MAIN"), "0");
+}
 
-    session().sArchivioCorrente = path("archivi/vuoto.mdb");
-    in("frmManArc", [](QWidget *manager) {
-        EXPECT_EQ(manager->findChild<QListWidget *>("lstFile")->currentItem()->text(), "vuoto.mdb")
-            << "the one in use, not the first one";
-        press(manager, "cmdEsci");
-    });
-    EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+TEST_F(ArchivesTest, ManagerBeginsWithTheArchiveInUseWhereverItLies) {
+    for (const char *folder : {"archivi", "chiavetta"}) {
+        QDir().mkdir(path(folder));
+        for (const char *name : {"/altro.mdb", "/casa.mdb"})
+            QFile::copy(PROGRAMS "/esempi.mdb", path(folder) + name);
+    }
+    struct {
+        QString inUse, folder, selected;
+    } cases[] = {{"archivi/casa.mdb", "archivi", "casa.mdb"},
+                 {"chiavetta/casa.mdb", "chiavetta", "casa.mdb"},
+                 {"sfilata/casa.mdb", "archivi", "altro.mdb"}}; // a namesake is none of it
+    for (const auto &[inUse, folder, selected] : cases) {
+        session().sArchivioCorrente = path(inUse);
+        in("frmManArc", [&](QWidget *manager) {
+            EXPECT_EQ(manager->findChild<QLabel *>("lblDir")->text(), ' ' + path(folder) + '/');
+            EXPECT_EQ(manager->findChild<QListWidget *>("lstFile")->currentItem()->text(), selected);
+            user.messages.clear();
+            user.answers = {forms::Answer::No};
+            press(manager, "cmdEliminare");
+            const QString named = folder == "archivi" ? selected : path(inUse);
+            EXPECT_TRUE(user.messages.value(0).contains(" l'archivio " + named + " con"));
+            in("frmSceltaDir", [&](QWidget *chooser) {
+                EXPECT_GT(chooser->findChild<QComboBox *>("cboDrive")->findText(path("archivi/")), 0)
+                    << "the way back, which may be hidden";
+                press(chooser, "cmdAnnulla");
+            });
+            press(manager, "cmdDirectory");
+            press(manager, "cmdEsci");
+        });
+        EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+    }
     session().sArchivioCorrente.clear();
 }
 

@@ -212,7 +212,8 @@ QString RecuperaCopia(const QString &folder) {
 
     if (QFile::exists(target) &&
         !bAccettaPerdita(
-            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " + sNomeFile(target) +
+            "Il recupero di questa copia di sicurezza sostituisce i dati dell'archivio " +
+            sNomeArchivio(target) +
             " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
             "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
             "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))

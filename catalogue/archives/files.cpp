@@ -149,6 +149,10 @@ QString EstensioneArchivi() {
 QString ArchivioModello() {
     return sPercorsoApp(setting("db_Source", "modello.mdb"));
 }
+QString sNomeArchivio(const QString &path) {
+    const QString name = sNomeFile(path);
+    return path == CartellaArchivi() + name ? name : path;
+}
 
 QStringList ElencoArchivi(const QString &folder) {
     QStringList names =

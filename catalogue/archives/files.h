@@ -11,6 +11,8 @@ QString CartellaArchivi();
 QString CartellaCopie();
 QString EstensioneArchivi();
 QString ArchivioModello(); // the template that new archives are copied from
+// As questions name an archive: with its folder when that is another one than CartellaArchivi().
+QString sNomeArchivio(const QString &path);
 
 // File names, in the order of the alphabet. The template is not among them: nobody is to write in it.
 QStringList ElencoArchivi(const QString &folder);

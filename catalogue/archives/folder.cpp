@@ -1,4 +1,5 @@
 #include "catalogue/archives/dialogs.h"
+#include "catalogue/archives/files.h"
 #include "catalogue/core/util.h"
 
 #include <QBoxLayout>
@@ -18,9 +19,11 @@ QString withSlash(const QString &path) {
     return path.endsWith('/') ? path : path + '/';
 }
 
-// Where a user keeps files: the personal folder, the disks and what was plugged in.
+// Where a user keeps files: the personal folder, the disks and what was plugged in. The archives' own folder
+// may be hidden, and nobody would find the way back to it.
 QStringList places() {
     QStringList found = {"/", withSlash(QDir::homePath())};
+    if (QDir(CartellaArchivi()).exists()) found.append(CartellaArchivi());
     for (const QStorageInfo &volume : QStorageInfo::mountedVolumes())
         if (volume.isReady() && !volume.isReadOnly() && volume.device().startsWith("/dev/") &&
             QFileInfo(volume.rootPath()).isDir())

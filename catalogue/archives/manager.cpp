@@ -39,13 +39,16 @@ QString sChiediNomeArchivio(const QString &folder, const QString &prompt, const 
 
 class frmManArc : public forms::Dialog {
 public:
-    frmManArc() : Dialog("frmManArc", "Gestione archivi", forms::activeOwner()), folder(CartellaArchivi()) {
+    frmManArc() : Dialog("frmManArc", "Gestione archivi", forms::activeOwner()) {
         setWindowIcon(picture("archives"));
         int help = 0;
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);
         build();
-        // A safety copy made here is of today's work.
-        RicaricaFiles(QFileInfo(session().sArchivioCorrente).fileName());
+        // A safety copy made here is of today's work, and not of an archive of the same name elsewhere.
+        const QString &open = session().sArchivioCorrente;
+        const bool exists = QFileInfo(open).isFile();
+        folder = exists ? open.left(open.lastIndexOf('/') + 1) : CartellaArchivi();
+        RicaricaFiles(exists ? sNomeFile(open) : QString());
         lstFile->setFocus();
     }
     QString FileName;
@@ -195,8 +198,8 @@ private:
                 "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
     }
     void erase() {
-        if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " + name() +
-                            " con tutti i dati in esso contenuti?"))
+        if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " +
+                            sNomeArchivio(folder + name()) + " con tutti i dati in esso contenuti?"))
             change("cmdEliminare", [&] { EliminaArchivio(folder + name()); });
         lstFile->setFocus(); // the next Enter must not ask for the next archive
     }
