@@ -497,6 +497,10 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
         damaged.replace(at, page, QByteArray(page, '\0'));
     }
     write(file, damaged);
+    EseguiCopiaSicur(file, path("copia.mdb"), true);
+    EXPECT_EQ(user.messages.last(), "Copia di sicurezza eseguita!");
+    EXPECT_TRUE(bytes(file) == damaged) << "not even a note of the copy is written in it";
+    user.messages.clear();
     in("frmRecupero", [](QWidget *window) { press(window, "cmdUscita"); });
     EXPECT_FALSE(bManArc(Apertura::Percorso, file, true).db) << "nobody is to work in half an archive";
     in("frmManArc", [&](QWidget *manager) {

@@ -171,8 +171,7 @@ void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
         return tellNotMade();
     for (int attempt = 1; attempt <= 2; ++attempt) {
         try {
-            if (!CopiaArchivio(source, target)) return tellNotMade();
-            AnnotaCopia(source, target);
+            if (!CopiaArchivio(source, target, source)) return tellNotMade();
             iMessaggio("Copia di sicurezza eseguita!", 0);
             return;
         } catch (const Error &error) {
@@ -218,8 +217,7 @@ QString RecuperaCopia(const QString &folder) {
             "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
             "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
         return tellNotRestored();
-    if (!CopiaArchivio(chosen, target)) return tellNotRestored();
-    AnnotaCopia(target, chosen);
+    if (!CopiaArchivio(chosen, target, target)) return tellNotRestored();
     iMessaggio("Recupero copia di sicurezza eseguito!", 0);
     return sNomeFile(target);
 }

@@ -59,6 +59,15 @@ QString digestOf(const QString &path) {
     return read ? QString::fromLatin1(digest.result().toHex()) : QString();
 }
 
+void annotaCopia(const QString &path, const QString &copy) {
+    try {
+        const auto db = archive::Database::open(path);
+        ConfWrite(*db, copiesRow, (copieNote(*db) << digestOf(copy)).join(' '), 0);
+    } catch (const Error &) {
+        return; // the copy is made; the next one asks before it takes its place
+    }
+}
+
 // A change that was cut off is undone under the file's old name: its journal would not be found by a new one.
 void settle(const QString &path) {
     if (QFile::exists(path + "-journal")) archive::Database::open(path)->close();
@@ -176,7 +185,7 @@ void EliminaArchivio(const QString &path) {
     QFile::remove(path + "-journal");
 }
 
-bool CopiaArchivio(const QString &source, const QString &target) {
+bool CopiaArchivio(const QString &source, const QString &target, const QString &keeper) {
     const forms::Hourglass waiting;
     forms::letEventsThrough();
     if (!QFileInfo(target).dir().exists())
@@ -191,7 +200,10 @@ bool CopiaArchivio(const QString &source, const QString &target) {
                          " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
                          "di un'eventuale copia precedente. Vuoi copiarlo ugualmente?"))
         return false;
-    return archive::copy(source, target);
+    archive::copy(source, target);
+    // Writing in a damaged file can destroy more of it.
+    if (sound && !keeper.isEmpty()) annotaCopia(keeper, keeper == source ? target : source);
+    return true;
 }
 
 bool bCopiaNota(const QString &path, const QString &copy) {
@@ -200,17 +212,6 @@ bool bCopiaNota(const QString &path, const QString &copy) {
         return copieNote(*openAnywhere(path)).contains(digestOf(copy));
     } catch (const Error &) {
         return false;
-    }
-}
-
-void AnnotaCopia(const QString &path, const QString &copy) {
-    const forms::Hourglass waiting;
-    try {
-        const auto db = archive::Database::open(path);
-        // Writing in a damaged file can destroy more of it.
-        if (bIntegro(*db)) ConfWrite(*db, copiesRow, (copieNote(*db) << digestOf(copy)).join(' '), 0);
-    } catch (const Error &) {
-        return; // the copy is made; the next one asks before it takes its place
     }
 }
 
