@@ -221,6 +221,9 @@ private:
                 const forms::Hourglass waiting;
                 report = ComprimiERipara(folder + name());
             }
+            // It is another file now, with the same records: filters stay.
+            if (report.isEmpty() && bStessoFile(session().sArchivioCorrente, folder + name()))
+                session().fileCorrente = std::make_shared<HeldFile>(folder + name());
             iMessaggio(report.isEmpty() ? "Riparazione e compressione dell'archivio avvenuta con successo!"
                                         : "L'archivio era danneggiato ed e' stato riparato.\n\n" + report,
                        0);

@@ -29,38 +29,12 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 namespace catalogue {
 
 namespace {
 
 const QColor lightRed(255, 0, 0);
 constexpr int flashTime = 400;
-
-// Knows a file again, whatever has been written into it: while it is held no other file gets its number.
-// Takes no part in locks.
-class HeldFile {
-public:
-    explicit HeldFile(const QString &path)
-        : descriptor_(::open(QFile::encodeName(path), O_PATH | O_CLOEXEC)) {}
-    ~HeldFile() {
-        if (descriptor_ >= 0) ::close(descriptor_);
-    }
-    HeldFile(const HeldFile &) = delete;
-    HeldFile &operator=(const HeldFile &) = delete;
-
-    bool isAt(const QString &path) const {
-        struct stat held = {}, there = {};
-        return ::fstat(descriptor_, &held) == 0 && ::stat(QFile::encodeName(path), &there) == 0 &&
-               held.st_dev == there.st_dev && held.st_ino == there.st_ino;
-    }
-
-private:
-    const int descriptor_;
-};
 
 } // namespace
 
@@ -373,7 +347,7 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    const HeldFile file(former);
+    state.fileCorrente = std::make_shared<HeldFile>(former);
     if (work) Esegui("frmMain!FileCopie", work);
     const auto reopen = [&] {
         // Whoever had it open need not give its code again, but a file of its name may have another one now.
@@ -385,7 +359,7 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
         close();
         return;
     }
-    if (!file.isAt(state.sArchivioCorrente)) {
+    if (!std::exchange(state.fileCorrente, nullptr)->isAt(state.sArchivioCorrente)) {
         DimenticaFiltri();
         aRecord = {};
     }

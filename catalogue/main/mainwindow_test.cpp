@@ -809,6 +809,13 @@ TEST_F(Program, LeavingTheManagerOpensNoOtherArchiveUnasked) {
     inDialogs({leaving([] {})});
     find<QAction>("mnuGestArc")->trigger();
     EXPECT_EQ(count(), 1) << "the same archive keeps its filter";
+    inDialogs({[&](QWidget *manager) {
+        ProgramTest::press(manager, "cmdCorreggere");
+        ProgramTest::press(manager, "cmdEsci");
+    }});
+    find<QAction>("mnuGestArc")->trigger();
+    EXPECT_EQ(count(), 1) << "compressed, it is the same one";
+    user.messages.clear();
 
     inDialogs({leaving([&] {
                    QFile::rename(path, away);
