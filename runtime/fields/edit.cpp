@@ -447,7 +447,8 @@ bool storeTyped(bool endsUndo) {
     if (code == 0 && begins) keepBegun(record);
     e.modified = false;
     if (endsUndo) e.undo.last = Undo::Nothing;
-    if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText()) load();
+    if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText())
+        e.kind == Edit::Typed ? e.stored() : load(); // who types on does so behind it
     e.before = e.text->QTEGetText();
     return true;
 }
