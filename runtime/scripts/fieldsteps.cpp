@@ -1,5 +1,6 @@
 // Steps that change what fields hold, and what all of them read.
 #include "platform/toolbox/bytes.h"
+#include "runtime/documents/dependencies.h"
 #include "runtime/documents/sight.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
@@ -30,6 +31,15 @@ bool storesTypedRow() {
     return beginTypedRow() && (!isScriptRunning() || storeTypedMatch());
 }
 
+// The text in use is read as it stands, but what follows from it, such as an amount, only once it is stored.
+bool storesSource(const std::vector<CatalogKey> &read) {
+    if (!ActiveEdit::isModified()) return true;
+    const auto isOther = [typed = ActiveEdit::shownField()](const CatalogKey &field) {
+        return field.relationship != typed.relationship || field.field != typed.field;
+    };
+    return std::ranges::none_of(read, isOther) || ActiveEdit::leave(Leave::Stay);
+}
+
 Failure inserted(int16_t code) {
     return code;
 }
@@ -39,10 +49,14 @@ Failure inserted(int16_t code) {
 Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int repetition) {
     StepFormula formula;
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
-    if (use == ResultFor::Field)
+    if (use != ResultFor::Condition)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
     if (!storesTypedRow()) return Fail::Stopped;
-    const ToBeStored stored(use == ResultFor::Field);
+    if (use != ResultFor::TextInUse) {
+        const Reads reads = readsOf(formula.code);
+        if (!storesSource(reads.values) || !storesSource(reads.aggregates)) return Fail::Stopped;
+    }
+    const ToBeStored stored(use != ResultFor::Condition);
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type, repetition);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type, repetition);
 }
@@ -58,7 +72,7 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    if (!storesTypedRow()) return Fail::Stopped;
+    if (!storesTypedRow() || !storesSource({field})) return Fail::Stopped;
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())
@@ -84,7 +98,7 @@ Failure insertResultStep(StepCall &call) {
     if (Failure failure = enterField(call)) return failure;
     if (!ActiveEdit::text()) return setFieldStep(call); // containers take it whole
     const Answer<FieldValue> value =
-        workOutStep(call, TextType, ResultFor::Field, ActiveEdit::field().repetition);
+        workOutStep(call, TextType, ResultFor::TextInUse, ActiveEdit::field().repetition);
     if (!value) return value.failed() ? value.failure() : Failure();
     return inserted(ActiveEdit::insert(*value));
 }
@@ -100,8 +114,10 @@ Failure setFieldStep(StepCall &call) {
     const Answer<FieldRef> known =
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
+    const bool isInUse = ActiveEdit::isInField(call.window) && ActiveEdit::shownField() == field;
     const Answer<FieldValue> value =
-        workOutStep(call, DataType(known->definition.dataType), ResultFor::Field, field.repetition);
+        workOutStep(call, DataType(known->definition.dataType),
+                    isInUse ? ResultFor::TextInUse : ResultFor::Field, field.repetition);
     if (value.failed()) return value.failure();
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);

@@ -1088,6 +1088,99 @@ record
     }
 }
 
+// Nobody leaves the field first to pay what has just been typed there.
+TEST(Typing, ButtonsCalculateWithWhatIsBeingTyped) {
+    Program program(R"(
+field Vasi number
+  from 1 to 100
+field Prezzo number
+field Importo number = Vasi * Prezzo
+field Totale number = Somma (Righe::Importo)
+field Pagato number
+relationship Righe
+  file Righe.TB3
+  match Prezzo = Fattura
+  create related
+script Salda
+  set Pagato = Importo
+script "Salda tutto"
+  set Pagato = Totale
+script "Salda la riga"
+  set Righe::Pagato = Righe::Importo
+script "Sopra venti"
+  if Importo > 20
+    set Pagato = 20
+script "Ne aggiunge"
+  go to field Vasi
+  insert text "0"
+  set Pagato = Importo
+script Rinuncia
+  if Vasi > 100
+    undo
+    set Pagato = Vasi
+layout Scheda
+  body 300
+    field Vasi 10 10 100 18
+    field Pagato 10 40 100 18
+    button "Paga" 300 10 80 18
+      perform Salda
+    button "Venti" 400 10 80 18
+      perform "Sopra venti"
+    button "Zero" 500 10 80 18
+      perform "Ne aggiunge"
+    button "Tutto" 600 10 80 18
+      perform "Salda tutto"
+    button "Rinuncia" 700 10 80 18
+      perform Rinuncia
+    portal Righe 10 100 400 100 rows 5
+      field Righe::Vasi 1 1 100 18
+      button "Paga" 200 1 80 18
+        perform "Salda la riga"
+file Righe.TB3
+field Fattura number
+field Vasi number
+field Importo number = Vasi * 2
+field Pagato number
+table Fattura | Vasi
+  5 | 1
+  5 | 1
+  5 | 1
+file Prova.TB3
+table Vasi | Prezzo
+  3 | 5
+)");
+    const struct {
+        const char *field;
+        int row;
+        const char *typed;
+        Point16 button;
+        const char *paid, *paidRow, *behind, *after;
+    } cases[] = {{"Vasi", 1, "7", {340, 19}, "35", "", "1", "71"},
+                 {"Vasi", 1, "8", {440, 19}, "20", "", "", "8"},
+                 {"Vasi", 1, "9", {540, 19}, "450", "", "", "90"},
+                 {"Vasi", 1, "500", {740, 19}, "90", "", "", "90"},
+                 {"Righe::Vasi", 3, "4", {640, 19}, "12", "", "2", "42"},
+                 {"Righe::Vasi", 3, "12-", {640, 19}, "-20", "", "5", "-125"},
+                 {"Righe::Vasi", 3, "5", {250, 150}, "-20", "10", "1", "51"},
+                 {"Righe::Vasi", 4, "6", {250, 170}, "-20", "12", "", "6"}};
+    for (const auto &[field, row, typed, button, paid, paidRow, behind, after] : cases) {
+        SCOPED_TRACE(std::string(field) + " " + typed);
+        program.click(field, row);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(typed);
+        program.clickAt(button);
+        scripts::runToEnd();
+        program.settle();
+        EXPECT_EQ(program.value("Pagato"), paid);
+        if (*paidRow) {
+            EXPECT_EQ(program.value("Righe::Pagato", row), paidRow);
+        }
+        program.type(behind);
+        EXPECT_EQ(program.edited(), after);
+        EXPECT_TRUE(ActiveEdit::leave());
+    }
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(
