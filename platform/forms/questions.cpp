@@ -24,7 +24,7 @@ public:
 };
 
 // Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No. Not
-// after a mere S, which is what a question for Sì may have asked for.
+// after "S" or "SI", which is what a question may have asked for.
 class Question : public QMessageBox {
 public:
     using QMessageBox::QMessageBox;
@@ -34,7 +34,7 @@ protected:
         const QString typed = event->text();
         if (isCommand(*event) || typed.isEmpty() || !typed[0].isPrint() || typed[0].isSpace())
             return QMessageBox::keyPressEvent(event);
-        if (escapeButton() && typed.toUpper() != "S") escapeButton()->setFocus();
+        if (escapeButton() && !QString("SIÌ").contains(typed.toUpper())) escapeButton()->setFocus();
     }
 };
 
