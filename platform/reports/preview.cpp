@@ -199,8 +199,11 @@ void Preview::savePdf() {
         file += ".pdf"; // the dialog asked about the name without it
         if (QFile::exists(file) &&
             forms::questions().message(windowTitle(), "Il file " + file + " esiste gia'. Vuoi sostituirlo?",
-                                       forms::Icon::Exclamation, true) != forms::Answer::Yes)
+                                       forms::Icon::Exclamation, true) != forms::Answer::Yes) {
+            forms::questions().message(windowTitle(), "Il PDF non e' stato salvato!",
+                                       forms::Icon::Exclamation, false);
             return;
+        }
     }
     busy_ = true;
     try {

@@ -291,7 +291,7 @@ struct FileKeeper : forms::Answers {
     QString folder;
     bool hasty = false; // the Enter that took the name comes twice
     forms::Answer message(const QString &title, const QString &text, forms::Icon icon, bool yesNo) override {
-        if (!hasty) return Answers::message(title, text, icon, yesNo);
+        if (!hasty || !yesNo) return Answers::message(title, text, icon, yesNo);
         forms::setQuestions(nullptr);
         QTimer::singleShot(
             0, [] { QTest::keyClick(QApplication::activeModalWidget()->focusWidget(), Qt::Key_Return); });
@@ -342,6 +342,7 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     keeper.hasty = true;
     click("cmdSalva");
     EXPECT_EQ(saved.size(), 5);
+    EXPECT_EQ(keeper.messages.last(), "Il PDF non e' stato salvato!");
     keeper.hasty = false;
     click("cmdSalva");
     EXPECT_GT(saved.size(), 1000);
