@@ -376,6 +376,13 @@ TEST_F(ArchivesTest, AnAutomaticCopyAsksBeforeItReplacesOtherWork) {
     EXPECT_EQ(backUp(home), "? " + done);
     EXPECT_EQ(backUp(home), done) << "asked once, not every time";
 
+    QProcess other;
+    other.start("sqlite3", {home, "BEGIN IMMEDIATE", ".shell echo; sleep 4", "COMMIT"});
+    ASSERT_TRUE(other.waitForReadyRead());
+    EXPECT_EQ(backUp(home), done);
+    EXPECT_EQ(backUp(home), done) << "another program was writing for long";
+    other.waitForFinished();
+
     user.messages.clear();
     user.files = {copy};
     in("frmCopieSicurezza", [](QWidget *window) { press(window, "cmdManuale"); });

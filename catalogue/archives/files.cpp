@@ -60,11 +60,16 @@ QString digestOf(const QString &path) {
 }
 
 void annotaCopia(const QString &path, const QString &copy) {
-    try {
-        const auto db = archive::Database::open(path);
-        ConfWrite(*db, copiesRow, (copieNote(*db) << digestOf(copy)).join(' '), 0);
-    } catch (const Error &) {
-        return; // the copy is made; the next one asks before it takes its place
+    const QString digest = digestOf(copy);
+    for (int attempt = 1; attempt <= 10; ++attempt) {
+        try {
+            const auto db = archive::Database::open(path);
+            return ConfWrite(*db, copiesRow, (copieNote(*db) << digest).join(' '), 0);
+        } catch (const Error &error) {
+            // Without the note the next copy asks before it takes the place of this one. Another program may
+            // be writing for longer than the archive waits.
+            if (error.kind != Error::InUse) return;
+        }
     }
 }
 
