@@ -216,14 +216,16 @@ private:
     }
     void compact() {
         const auto work = [&] {
+            const QString path = folder + name();
+            auto &open = session().fileCorrente;
+            const bool isOpen = open && open->isAt(path);
             QString report;
             {
                 const forms::Hourglass waiting;
-                report = ComprimiERipara(folder + name());
+                report = ComprimiERipara(path);
             }
             // It is another file now, with the same records: filters stay.
-            if (report.isEmpty() && bStessoFile(session().sArchivioCorrente, folder + name()))
-                session().fileCorrente = std::make_shared<HeldFile>(folder + name());
+            if (isOpen && report.isEmpty()) open = std::make_shared<HeldFile>(path);
             iMessaggio(report.isEmpty() ? "Riparazione e compressione dell'archivio avvenuta con successo!"
                                         : "L'archivio era danneggiato ed e' stato riparato.\n\n" + report,
                        0);

@@ -820,6 +820,8 @@ TEST_F(Program, LeavingTheManagerOpensNoOtherArchiveUnasked) {
     inDialogs({leaving([&] {
                    QFile::rename(path, away);
                    QFile::rename(coded, path);
+                   ProgramTest::press(QApplication::activeModalWidget(), "cmdCorreggere");
+                   user.messages.clear();
                }),
                code});
     find<QAction>("mnuGestArc")->trigger();
