@@ -214,6 +214,7 @@ TEST_F(ArchivesTest, ManagerBeginsWithTheArchiveInUseWhereverItLies) {
                 press(chooser, "cmdAnnulla");
             });
             press(manager, "cmdDirectory");
+            EXPECT_EQ(manager->findChild<QListWidget *>("lstFile")->currentItem()->text(), selected);
             press(manager, "cmdEsci");
         });
         EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
@@ -511,6 +512,11 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     in("frmRecupero", [](QWidget *window) { press(window, "cmdUscita"); });
     EXPECT_FALSE(bManArc(Apertura::Percorso, file, true).db) << "nobody is to work in half an archive";
     in("frmManArc", [&](QWidget *manager) {
+        answer("frmAsk", "doppio");
+        user.answers = {forms::Answer::No};
+        press(manager, "cmdDuplica");
+        EXPECT_EQ(user.messages.takeLast(), "Copia non eseguita!");
+        user.messages.clear();
         press(manager, "cmdCorreggere");
         EXPECT_EQ(listed(manager), (QStringList{"casa danneggiato.mdb", "casa.mdb"}));
         press(manager, "cmdEsci");

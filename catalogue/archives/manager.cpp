@@ -140,13 +140,15 @@ private:
         return column;
     }
 
-    // The list with the named archive selected, or else the first one.
+    // The list with the named archive selected, or else the one that was, or the first.
     void RicaricaFiles(const QString &selected = {}) {
+        const QString former = lstFile->currentItem() ? name() : QString();
         showCut(lblDir, ' ' + folder, listWidth - 120); // beside the button "Directory"
         lstFile->clear();
         for (const QString &name : ElencoArchivi(folder))
             lstFile->addItem(new QListWidgetItem(image, name));
-        const auto found = lstFile->findItems(selected, Qt::MatchExactly);
+        const auto found =
+            lstFile->findItems(selected, Qt::MatchExactly) + lstFile->findItems(former, Qt::MatchExactly);
         lstFile->setCurrentItem(found.isEmpty() ? lstFile->item(0) : found.first());
         MostraInfoFile();
         for (QPushButton *button : std::as_const(needArchive))
@@ -193,9 +195,10 @@ private:
     }
     void duplicate() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio ", EstensioneArchivi());
-        if (!made.isEmpty())
-            change(
-                "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
+        const auto work = [&] {
+            if (!CopiaArchivio(folder + name(), folder + made)) iMessaggio("Copia non eseguita!", 0);
+        };
+        if (!made.isEmpty()) change("cmdDuplicare", work, made);
     }
     void erase() {
         if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " +
@@ -230,7 +233,7 @@ private:
                                         : "L'archivio era danneggiato ed e' stato riparato.\n\n" + report,
                        0);
         };
-        change("cmdCorreggere", work, name());
+        change("cmdCorreggere", work);
     }
     void backUp() { MostraCopieSicurezza(folder + name(), this); }
     void restore() {
