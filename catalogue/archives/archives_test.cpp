@@ -331,6 +331,18 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
         press(manager, "cmdEsci");
     });
     EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+
+    sql(file, "DELETE FROM MAIN");
+    session().sArchivioCorrente = copy; // opened to see whether it is the right one
+    in("frmManArc", [&](QWidget *manager) {
+        user.files = {copy};
+        press(manager, "cmdRecupero");
+        EXPECT_EQ(manager->findChild<QLabel *>("lblDir")->text(), ' ' + path("archivi/"));
+        press(manager, "cmdEsci");
+    });
+    EXPECT_TRUE(ScegliArchivio().isEmpty());
+    EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);
+    session().sArchivioCorrente.clear();
 }
 
 // Every installation calls its archive the same: what lies where the copy goes may be somebody else's only

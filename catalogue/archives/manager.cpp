@@ -237,9 +237,12 @@ private:
     }
     void backUp() { MostraCopieSicurezza(folder + name(), this); }
     void restore() {
+        // The archive in use may be a copy, opened to see what it holds: it is brought back to its place.
+        const QString place = folder == CartellaCopie() ? CartellaArchivi() : folder;
         QString restored;
-        Esegui("frmManArc!cmdRecupero", [&] { restored = RecuperaCopia(folder); });
-        if (!restored.isEmpty()) RicaricaFiles(restored); // else the selected archive stays the one in use
+        Esegui("frmManArc!cmdRecupero", [&] { restored = RecuperaCopia(place); });
+        if (!restored.isEmpty()) folder = place;
+        RicaricaFiles(restored);
     }
     void settings() { MostraImpostazioniArchivi(this); }
 
