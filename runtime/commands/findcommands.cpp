@@ -28,7 +28,10 @@ Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
     if (window.mode() != Find) window.document().state<RequestHint>().isDue = true;
     if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();
-    if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
+    if (place.object >= 0 && ActiveEdit::enter(window, place))
+        ActiveEdit::keepListClosed(); // nobody has gone there to choose
+    else
+        ActiveEdit::enterNext(window, true);
     return {};
 }
 

@@ -412,6 +412,9 @@ table Nome | Sigla
     }
     QTest::qWait(100);
     EXPECT_EQ(program.inField(), "Sigla");
+    choose(program, FindMode);
+    QTest::qWait(100);
+    EXPECT_EQ(program.inField(), "Sigla");
     EXPECT_EQ(menus.opened, 2);
 }
 
