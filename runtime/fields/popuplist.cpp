@@ -18,6 +18,7 @@ struct DropDown {
     dialogs::List list;
     int before = 0, behind = 0; // characters of the text around what has been typed since the list opened
     bool isUsed = false;        // something was typed to find a row, or the person has gone to one
+    int near = -1;              // the row that an arrow goes to when none is marked
 
     explicit DropDown(QWidget *parent) : frame(parent), list(&frame) {}
 };
@@ -135,10 +136,18 @@ void mark(int row) {
     e.found = isValue ? e.choices[size_t(row)].value : Text();
 }
 
+// Who types 2 into a number means 2, and not the 20 that begins so: that is only brought into view.
+bool isWhole(const Text &typed) {
+    return edit().definition.dataType == NumberType &&
+           std::ranges::none_of(toQString(typed), [](QChar one) { return one.isLetter(); });
+}
+
 void selectTyped() {
     const auto [start, end] = typedRange();
     const Text typed = edit().text->QTEGetText().substr(size_t(start), size_t(end - start));
-    mark(typed.empty() ? -1 : find(typed, !dropDown->isUsed));
+    dropDown->near = typed.empty() ? -1 : find(typed, !dropDown->isUsed);
+    mark(dropDown->near);
+    if (dropDown->near >= 0 && isWhole(typed)) mark(find(typed, true));
 }
 
 } // namespace
@@ -220,7 +229,10 @@ bool listKey(const KeyPress &key) {
     const auto go = [&](int by) {
         const std::vector<Choice> &choices = edit().choices;
         const int last = int(choices.size()) - 1, now = list.selected(), step = by > 0 ? 1 : -1;
-        int row = now < 0 ? (by > 0 ? 0 : last) : std::clamp(now + by, 0, last);
+        int row = now >= 0              ? std::clamp(now + by, 0, last)
+                  : dropDown->near >= 0 ? dropDown->near
+                  : by > 0              ? 0
+                                        : last;
         while (row >= 0 && row <= last && choices[size_t(row)].kind == Choice::Line)
             row += step;
         if (row >= 0 && row <= last) mark(row);

@@ -765,6 +765,7 @@ value list Diottrie
   007
   50,00
   5,0
+  12,5
 field Lente number
 field Nota text
 field Menu number
@@ -777,13 +778,16 @@ record
 )");
     const struct {
         const char *typed, *after;
-    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,75"}, {"7", "7"}, {"5", "5,0"}, {"50", "50,00"}};
+        bool goes = false; // down the list
+    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,7"}, {"-1,7", "-1,75", true}, {"7", "7"}, {"5", "5,0"},
+                 {"50", "50,00"}, {"12", "12"}};
     for (const bool finds : {false, true}) {
         if (finds) program.choose(Do::ModeMenu, Do::FindMode.item);
-        for (const auto &[typed, after] : cases) {
+        for (const auto &[typed, after, goes] : cases) {
             EXPECT_TRUE(ActiveEdit::leave());
             program.click("Lente");
             program.type(typed);
+            if (goes) program.key(Qt::Key_Down);
             if (!finds || ActiveEdit::isChoosing()) program.type("\n");
             EXPECT_TRUE(ActiveEdit::leave());
             EXPECT_EQ(program.value("Lente"), after) << typed << (finds ? ", to find" : "");
@@ -983,21 +987,22 @@ file Prova.TB3
     EXPECT_EQ(program.value("Cliente"), "41");
     EXPECT_TRUE(ActiveEdit::leave());
 
-    for (const auto &[typed, after] : {std::pair("99", "99"), {"4", "40"}}) {
+    for (const char *typed : {"99", "40"}) {
         program.click("Cliente");
         program.type(typed);
         ActiveEdit::keepListClosed();
         program.type("\n");
         EXPECT_NE(program.inField(), "Cliente") << "what is typed next belongs to the next field";
-        EXPECT_EQ(program.value("Cliente"), after) << "as the list had it marked";
+        EXPECT_EQ(program.value("Cliente"), typed);
         EXPECT_TRUE(ActiveEdit::leave());
     }
     program.click("Cliente");
     ActiveEdit::keepListClosed();
-    ActiveEdit::insert({TextType, {"4", {}, {}}});
+    ActiveEdit::insert({TextType, {"7", {}, {}}});
     program.type("\n");
-    EXPECT_EQ(program.edited(), "4") << "Return takes nothing unseen";
-    program.type("1\t");
+    EXPECT_EQ(program.edited(), "7") << "Return takes nothing unseen";
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("41\t");
     EXPECT_TRUE(ActiveEdit::leave());
 
     program.click("Cliente");
@@ -1019,12 +1024,12 @@ file Prova.TB3
     press(add);
     EXPECT_EQ(ActiveEdit::row(), 3);
     EXPECT_FALSE(isOpen()) << "a script has gone to the empty row";
-    program.type("4");
+    program.type("7");
     EXPECT_TRUE(ActiveEdit::isChoosing());
     press({340, 49});
     EXPECT_EQ(program.inField(), "Cliente");
     EXPECT_FALSE(isOpen()) << "in a new record";
-    program.type("4");
+    program.type("7");
     EXPECT_TRUE(ActiveEdit::isChoosing());
 }
 
