@@ -316,11 +316,11 @@ StyledText Edit::meant() const {
     return hasLines() && !isListed ? typed : text->QTECopyData(0, int(end));
 }
 
-bool Edit::hasLines() const {
+bool Edit::hasLines(int count) const {
     const Rect16 box =
         RotateRectQuarter(host->placeOf(place), (object().rotation % 3600 + 3600) % 3600); // as if unturned
     const auto [top, bottom] = text->QTEGetLineBand(0);
-    return box.height() >= 2 * (bottom - top);
+    return box.height() >= count * (bottom - top);
 }
 
 bool Edit::isValue() const {

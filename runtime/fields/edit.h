@@ -77,7 +77,7 @@ struct Edit : LiveField {
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
     bool isText() const { return definition.dataType == TextType; }
     bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
-    bool hasLines() const;                      // there is room for more than one
+    bool hasLines(int count = 2) const;         // there is room for so many
     bool isValue() const;                       // it is typed anew rather than continued
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 

@@ -139,9 +139,11 @@ void selectOnEntry(bool clicked) {
             e.text->QTESetSelect(0, EndOfText);
         return;
     }
-    // A long text is read and continued, a short one is typed anew.
+    // Notes are read and continued, a short text is typed anew, and so is a criterion. Many a box for one
+    // line is as high as two.
     const bool lines =
-        e.isText() && (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos);
+        e.isText() && !e.host->findMode() &&
+        (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || e.hasLines(3));
     e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
 }
 

@@ -145,6 +145,29 @@ TEST(Typing, TabGoesThroughTheFieldsAndStoresWhatWasTyped) {
     EXPECT_EQ(program.value("Sconto"), "7");
 }
 
+TEST(Typing, TabLeadsBehindNotesAndSelectsShortTextsAndCriteria) {
+    Program program(R"(
+field Nome text
+field Luogo text
+field Nota text
+layout Scheda
+  body 200
+    field Nome 10 10 200 18
+    field Luogo 10 40 200 24 size 9 middle
+    field Nota 10 80 200 60
+table Nome | Luogo | Nota
+  Anna | Roma | freni
+)");
+    program.type("\tBea\tPisa\t, olio\t");
+    EXPECT_EQ(program.value("Nome"), "Bea");
+    EXPECT_EQ(program.value("Luogo"), "Pisa");
+    EXPECT_EQ(program.value("Nota"), "freni, olio");
+    program.choose(Do::ModeMenu, Do::FindMode.item);
+    program.click("Nota");
+    program.type("olio\t\t\tfreni\t");
+    EXPECT_EQ(program.value("Nota"), "freni");
+}
+
 TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
     Program program(Invoices);
     program.click("Righe::Articolo");
