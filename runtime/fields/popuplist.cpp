@@ -138,8 +138,9 @@ void mark(int row) {
 
 // Who types 2 into a number means 2, and not the 20 that begins so: that is only brought into view.
 bool isWhole(const Text &typed) {
-    return edit().definition.dataType == NumberType &&
-           std::ranges::none_of(toQString(typed), [](QChar one) { return one.isLetter(); });
+    const Edit &e = edit();
+    return e.definition.dataType == NumberType &&
+           Intl_NumStrToNRec(typed, e.host->cursor().document()->formatsInUse()).status == NumberRec::Good;
 }
 
 void selectTyped() {
