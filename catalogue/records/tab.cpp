@@ -87,7 +87,6 @@ void frmTab::CaricaTAB(int collection, int field) {
 }
 
 void frmTab::ValoreCorrente(qlonglong id) {
-    propria_ = id;
     mostra(id);
 }
 
@@ -97,7 +96,7 @@ qlonglong frmTab::IDCorrente() const {
 }
 
 qlonglong frmTab::IDScelto() const {
-    return scelta_ || (propria_ == 0 && nuova_ == 0) ? IDCorrente() : nuova_;
+    return scelta_ ? IDCorrente() : nuova_;
 }
 
 // Without a voice to show none is current, so that closing the window again changes no record.

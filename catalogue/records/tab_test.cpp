@@ -169,9 +169,15 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
     press("cmdElimina");
     EXPECT_EQ(editor.IDScelto(), 0);
 
-    editor.ValoreCorrente(0); // an empty field
+    editor.ValoreCorrente(0); // an empty field stays so
     correct("Jazz", "Jazz freddo");
-    EXPECT_EQ(editor.IDScelto(), id("Jazz freddo"));
+    EXPECT_EQ(editor.IDScelto(), 0);
+    db->execute("INSERT INTO AUDSUB (AudID, TABGenereID) VALUES (1, ?)", {id("Lirica")});
+    grid->setCurrentRow(1);
+    EXPECT_EQ(editor.IDScelto(), id("Lirica"));
+    press("cmdElimina"); // refused
+    EXPECT_EQ(editor.IDScelto(), 0);
+    user.messages.clear();
     editor.ValoreCorrente(id("Jazz freddo"));
     correct("Rock", "Lirica");
     EXPECT_EQ(editor.IDScelto(), 0) << "a refused correction chooses nothing either";
