@@ -36,6 +36,10 @@ namespace {
 const QColor lightRed(255, 0, 0);
 constexpr int flashTime = 400;
 
+bool filtered() { // the current collection
+    return !session().clauses[size_t(session().iRacCorrente)].filter.isEmpty();
+}
+
 } // namespace
 
 frmMain::frmMain() {
@@ -497,9 +501,8 @@ void frmMain::mostraOrdine() {
 }
 
 void frmMain::AggiornaStatoElenco() {
-    const bool filtered = !session().clauses[size_t(session().iRacCorrente)].filter.isEmpty();
-    panBar_->findChild<QToolButton *>("cmdBar(8)")->setEnabled(filtered);
-    lblStatus_->setText((filtered ? "Elenco filtrato: " : "Elenco completo: ") +
+    panBar_->findChild<QToolButton *>("cmdBar(8)")->setEnabled(filtered());
+    lblStatus_->setText((filtered() ? "Elenco filtrato: " : "Elenco completo: ") +
                         QString::number(list() ? list()->count() : 0) + " records");
 }
 
@@ -516,7 +519,10 @@ void frmMain::enablePanel(bool enabled) {
         forms::stopFlash();
     } else {
         forms::startFlash(cmdAddNew_, lightRed, flashTime);
-        cmdAddNew_->setFocus();
+        if (filtered())
+            list_->grd()->setFocus(); // the Enter behind a filter that finds nothing must create no record
+        else
+            cmdAddNew_->setFocus();
     }
 }
 

@@ -459,6 +459,8 @@ TEST_F(Program, DeletingTheWholeListSparesWhatIsNoLongerInTheFilter) {
     takeOut();
     menu("mnuCancellaMultiplo");
     EXPECT_EQ(question(), 0) << "nothing is left to ask about";
+    key(Qt::Key_Return); // one too many
+    EXPECT_EQ(count(), 0);
     EXPECT_EQ(sql("SELECT group_concat(Cod) FROM MAIN WHERE TipoRac = 0"), "X");
 }
 
