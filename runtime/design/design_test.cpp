@@ -335,10 +335,20 @@ TEST(Design, LabelsFitThePaper) {
         const Layout scaled = make({[] { click(1); }});
         EXPECT_NEAR(scaled.height() * scale / 100.0, sheet.height(), 0.5);
         EXPECT_NEAR(scaled.header.columnWidth * scale / 100.0, sheet.header.columnWidth, 0.5);
-        pages::Options options = setup.options();
+        pages::Options options = setup.options(scaled);
         options.kind = pages::EmptyForm;
         const Rect16 room = pages::Pages(designer.document(), scaled, options).printable(1);
         EXPECT_EQ(room.height() / scaled.height(), 7);
+
+        pages::Setup ofList = setup; // later
+        ofList.print.scale = 90;
+        ofList.print.portrait = false;
+        for (const Layout *labels : {&sheet, &scaled}) {
+            const pages::Options printed = ofList.options(*labels);
+            EXPECT_EQ(printed.scale, labels == &sheet ? 100 : scale);
+            EXPECT_EQ(printed.sheet.width, 595);
+        }
+        EXPECT_EQ(ofList.options(own).scale, 90) << "sizes of one's own are for any paper";
     }
     designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
     const Layout &drawn = editorOf(designer.document()).layout();

@@ -119,7 +119,6 @@ struct Room {
 };
 Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
 void growLastPart(Layout &layout, int growth); // if it has to
-bool hasLabels(const Layout &layout);
 // For what has become higher. Labels keep their height: it is that of the paper's.
 void growFor(Layout &layout, const Rect16 &higher);
 // A move that leads out is cut short. Down into a last part that is too low for it, it may end below that

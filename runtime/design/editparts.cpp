@@ -76,10 +76,6 @@ void growLastPart(Layout &layout, int growth) {
     arrange(layout); // what hung below keeps its place
 }
 
-bool hasLabels(const Layout &layout) {
-    return layout.header.flags & InColumns && layout.parts.size() == 1 && layout.parts[0].kind == Body;
-}
-
 void growFor(Layout &layout, const Rect16 &higher) {
     const bool isOnLabel = hasLabels(layout) && higher.top < layout.height();
     if (!isOnLabel) growLastPart(layout, higher.bottom - layout.height());

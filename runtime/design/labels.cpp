@@ -9,20 +9,6 @@ namespace {
 
 constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413, OtherPaper = 3419;
 
-// On A4; in tenths of a millimetre. `step`: from one label to the next beside it.
-struct Sheet {
-    const char *name;
-    int across, down, width, height, step, left, top;
-};
-constexpr Sheet Sheets[] = {{"63,5 x 38,1 mm, 21 per foglio", 3, 7, 635, 381, 660, 72, 151},
-                            {"70 x 36 mm, 24 per foglio", 3, 8, 700, 360, 700, 0, 45},
-                            {"99,1 x 33,9 mm, 16 per foglio", 2, 8, 991, 339, 1016, 46, 129},
-                            {"99,1 x 38,1 mm, 14 per foglio", 2, 7, 991, 381, 1016, 46, 151},
-                            {"63,5 x 72 mm, 12 per foglio", 3, 4, 635, 720, 660, 72, 45},
-                            {"99,1 x 57 mm, 10 per foglio", 2, 5, 991, 570, 1016, 46, 60},
-                            {"99,1 x 67,7 mm, 8 per foglio", 2, 4, 991, 677, 1016, 46, 131},
-                            {"38,1 x 21,2 mm, 65 per foglio", 5, 13, 381, 212, 406, 47, 107}};
-
 int points(int tenths) {
     return int(std::lround(tenths / 100.0 * PointsPerCentimetre));
 }
@@ -38,10 +24,10 @@ int heightOf(double exact, int room, int down) {
 }
 
 // The layout's own margins are the sheet's. Answers a label's width and height.
-std::optional<Rect16> useSheet(Document &document, Layout &layout, const Sheet &sheet) {
+std::optional<Rect16> useSheet(Document &document, Layout &layout, const pages::LabelSheet &sheet) {
     const pages::Setup setup = pages::setupOf(document);
     const pages::Sheet paper = setup.sheet();
-    const double unit = centimetre(document) / 100; // a tenth of a millimetre
+    const double unit = centimetre(document, layout) / 100; // a tenth of a millimetre
     const auto onLayout = [&](int onPaper) { return onPaper * 100 / setup.print.scale; };
     const auto onPaper = [&](int onLayout) { return (onLayout * setup.print.scale + 99) / 100; };
     const int left = points(sheet.left), top = points(sheet.top),
@@ -62,12 +48,12 @@ std::optional<Rect16> useSheet(Document &document, Layout &layout, const Sheet &
 
 } // namespace
 
-double centimetre(Document &document) {
-    return 100 * PointsPerCentimetre / pages::setupOf(document).print.scale;
+double centimetre(Document &document, const Layout &layout) {
+    return 100 * PointsPerCentimetre / pages::setupOf(document).options(layout).scale;
 }
 
 Rect16 printableArea(Document &document, const Layout &layout) {
-    pages::Options options = pages::setupOf(document).options();
+    pages::Options options = pages::setupOf(document).options(layout);
     options.kind = pages::EmptyForm; // without a look at the records
     return pages::Pages(document, layout, options).printable(1);
 }
@@ -87,10 +73,10 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
     constexpr int UsualAcross = 3, UsualDown = 7;
     constexpr double Shown = 0.01; // centimetres: what is typed is no more exact
     const Rect16 room = printableArea(document, layout);
-    const double unit = centimetre(document);
+    const double unit = centimetre(document, layout);
     dialogs::Dialog dialog(529);
     std::vector<dialogs::Dialog::Choice> sizes;
-    for (const Sheet &sheet : Sheets)
+    for (const pages::LabelSheet &sheet : pages::LabelSheets)
         sizes.emplace_back(sheet.name);
     dialog.setChoices(Sizes, sizes);
     dialog.setChecked(Standard);
@@ -108,7 +94,7 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
     while (confirmed(dialog, update)) {
         std::optional<Rect16> label;
         if (dialog.checked(Standard)) {
-            label = useSheet(document, layout, Sheets[dialog.choice(Sizes) - 1]);
+            label = useSheet(document, layout, pages::LabelSheets[dialog.choice(Sizes) - 1]);
         } else {
             const double high = dialog.real(Height);
             const int across = dialog.number(Across),

@@ -2,13 +2,14 @@
 #pragma once
 
 #include "runtime/dialogs/dialogs.h"
-#include "runtime/layouts/layouts.h"
+#include "runtime/pages/labels.h"
 
 namespace design {
 using namespace layouts;
 
-constexpr double PointsPerCentimetre = 72 / 2.54;
-double centimetre(Document &document); // of paper, in points of the layouts: pages may be printed to a scale
+using pages::PointsPerCentimetre;
+// Of paper, in points of the layout: it may be printed to a scale.
+double centimetre(Document &document, const Layout &layout);
 
 // Asks for the size; the layout has its columns, margins and a body then, the answer is the room on a label.
 // Absent: cancelled.

@@ -321,7 +321,7 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setChecked(Columns, wasInColumns);
     dialog.setRange(ColumnCount, 1, 99);
     dialog.setNumber(ColumnCount, header.columns);
-    const double unit = centimetre(document);
+    const double unit = centimetre(document, *layout);
     dialog.setRealRange(Width, 0.1, WidestLayout / unit, 2);
     const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
     dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / unit);
@@ -332,7 +332,7 @@ Failure setUpLayout(CommandCall &call) {
                               &header.margins.bottom};
     // What they leave of the paper is worth printing on.
     constexpr double Least = 1;
-    const pages::Sheet sheet = pages::setupOf(document).sheet();
+    const pages::Sheet sheet = pages::setupOf(document).options(*layout).sheet;
     const auto limit = [&](int side) {
         const double paper = (side % 2 ? sheet.height : sheet.width) / PointsPerCentimetre,
                      other = dialog.real(FirstMargin + (side + 2) % 4);

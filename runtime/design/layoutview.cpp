@@ -25,7 +25,7 @@ int lower(const DrawSettings &settings, int points) {
 
 // As this layout is printed, in its own points: with its own margins or the printer's.
 pages::Sheet sheetOf(Document &document, const Layout &layout) {
-    const pages::Options printed = pages::setupOf(document).options();
+    const pages::Options printed = pages::setupOf(document).options(layout);
     const auto scaled = [&](int points) { return std::min(points * 100 / printed.scale, 32767); };
     const Rect16 margins = layout.header.flags & FixedMargins ? layout.header.margins : printed.sheet.margins;
     return {scaled(printed.sheet.width),

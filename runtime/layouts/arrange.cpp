@@ -284,6 +284,10 @@ int Layout::width() const {
     return right;
 }
 
+bool hasLabels(const Layout &layout) {
+    return layout.header.flags & InColumns && layout.parts.size() == 1 && layout.parts[0].kind == Body;
+}
+
 int partOfKind(const Layout &layout, PartKind kind) {
     for (size_t i = 0; i < layout.parts.size(); ++i) {
         if (layout.parts[i].kind == kind && !(layout.parts[i].flags & RemovedPart)) return int(i);

@@ -330,6 +330,7 @@ struct ListMetrics {
 };
 ListMetrics listMetrics(const Layout &layout);
 int partOfKind(const Layout &layout, PartKind kind); // -1 for none
+bool hasLabels(const Layout &layout);                // records in columns, and nothing around them
 // What a summary goes over in a part, as records::getSummary() has it: a group, itself for all records, or
 // nothing where each record shows its own.
 CatalogKey breakFieldIn(const LayoutPart &part, const CatalogKey &summary);

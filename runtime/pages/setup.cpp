@@ -1,5 +1,7 @@
 #include "runtime/pages/setup.h"
 
+#include "runtime/pages/labels.h"
+
 #include <QDir>
 #include <QLocale>
 
@@ -118,10 +120,11 @@ Sheet Setup::sheet() const {
     return {height, width, margins};
 }
 
-Options Setup::options() const {
+Options Setup::options(const Layout &layout) const {
+    const int ofLabels = scaleOfLabels(layout);
     return {.emptyFields = EmptyFields(std::clamp<int>(print.blankStyle, AsShown, WithBaselines)),
-            .sheet = sheet(),
-            .scale = print.scale,
+            .sheet = ofLabels ? Sheet() : sheet(),
+            .scale = ofLabels ? ofLabels : print.scale,
             .firstNumber = print.firstPageNumber + 1};
 }
 

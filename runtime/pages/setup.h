@@ -21,7 +21,8 @@ struct Setup {
 
     void takePaper(const Setup &from); // size, direction, margins, scale: all that layouts are drawn for
     Sheet sheet() const;               // turned as it is printed
-    Options options() const;           // for all found records
+    // For all found records. Labels lie on their stickers, whatever the file's other pages are like.
+    Options options(const Layout &layout) const;
     bool operator==(const Setup &) const;
 };
 

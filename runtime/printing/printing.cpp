@@ -71,7 +71,7 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     const PrintSettings &print = setup.print;
     if (!print.toFile && !pages::hasPrinter(setup.printer)) return Fail::PrinterMissing;
 
-    pages::Options options = setup.options();
+    pages::Options options = setup.options(window.layout());
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
     if (options.kind == pages::Nothing) return Fail::MayNotPrint;

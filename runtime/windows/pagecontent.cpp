@@ -53,8 +53,9 @@ public:
     void idle() override;
 
 private:
+    pages::Options options() const { return m_setup.options(m_window.layout()); }
     QSize size() const {
-        const pages::Sheet sheet = m_setup.sheet();
+        const pages::Sheet sheet = options().sheet;
         return {units(sheet.width), units(sheet.height)};
     }
     void prepareSoon();
@@ -127,8 +128,7 @@ void PageContent::prepare() {
 
 // As far as there are pages, and the person does not stop it.
 std::shared_ptr<Pages> PageContent::layOutTo(int page) {
-    if (!m_pages)
-        m_pages = std::make_shared<Pages>(m_window.document(), m_window.layout(), m_setup.options());
+    if (!m_pages) m_pages = std::make_shared<Pages>(m_window.document(), m_window.layout(), options());
     const std::shared_ptr<Pages> pages = m_pages;
     std::unique_ptr<Progress> progress;
     while (pages->count() < page && pages->next()) {
@@ -162,7 +162,7 @@ QImage PageContent::picture() {
     const std::shared_ptr<Pages> pages = layOutTo(m_page);
     if (pages->failure()) return {};
     constexpr double Dots = 200 / 72.0; // for each point: other programs may enlarge it a little
-    const pages::Sheet sheet = m_setup.sheet();
+    const pages::Sheet sheet = options().sheet;
     return drawn(*pages, QSizeF(sheet.width, sheet.height) * Dots, false);
 }
 

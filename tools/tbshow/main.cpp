@@ -59,7 +59,7 @@ static bool printTo(const std::string &path, Document &document, const Layout &l
         if (const Failure failure = sortRecords(document, order))
             return std::printf("%d\n", failure.code), false;
     const pages::Setup setup = pages::setupOf(document);
-    pages::Options options = setup.options();
+    pages::Options options = setup.options(layout);
     options.kind = record == "all"     ? pages::FoundRecords
                    : record == "empty" ? pages::EmptyForm
                                        : pages::CurrentRecord;
