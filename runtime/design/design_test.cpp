@@ -280,17 +280,22 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
 
 TEST(Design, ALongLetterHasRoomOnItsLayout) {
     Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
-    User user({[] { click(10); }, [] { click(1); },
-               [] {
-                   const QString line = "Gentile signora, le scriviamo ancora una volta.\n";
-                   qobject_cast<QPlainTextEdit *>(item(12))->setPlainText(line.repeated(100));
-               },
-               [] { click(1); }});
-    designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
-    const Layout &layout = designer.window().layout();
+    const auto make = [&](const QString &text) {
+        User user({[] { click(10); }, [] { click(1); },
+                   [&] { qobject_cast<QPlainTextEdit *>(item(12))->setPlainText(text); }, [] { click(1); }});
+        designer.choose(Do::NewLayout.menu, Do::NewLayout.item);
+        return designer.window().layout();
+    };
+    const Layout layout = make(QString("Gentile signora, le scriviamo ancora una volta.\n").repeated(100));
     ASSERT_EQ(layout.objects.size(), 1u);
     EXPECT_GT(layout.height(), 1000);
     EXPECT_EQ(layout.height(), layout.objects[0].rect.bottom);
+
+    const Layout merged = make("Gentile <<Nome>>,\na presto");
+    ASSERT_EQ(merged.objects.size(), 1u);
+    const LaidObject &letter = merged.objects[0];
+    EXPECT_GT(letter.rect.height(), 40 * letter.data.field.text.lineHeight) << "for values of many lines";
+    EXPECT_LT(letter.rect.bottom, merged.height());
 }
 
 TEST(Design, LabelsFitThePaper) {

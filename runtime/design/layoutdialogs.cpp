@@ -161,8 +161,11 @@ bool addLabels(Document &document, Layout &layout) {
 bool addLetter(Document &document, Layout &layout) {
     const std::optional<Text> text = askMerged(document);
     if (!text) return false;
+    constexpr int Edge = 36;
     addPart(layout, Body, 700);
-    const int object = addText(document, layout, *text, {36, 36, 500, 60}, defaultFormats(document).text);
+    // As high as the page: values may have any number of lines, and what follows them is not to be cut off.
+    const Rect16 box{Edge, Edge, 500, int16_t(layout.height() - Edge)};
+    const int object = addText(document, layout, *text, box, defaultFormats(document).text);
     layout.objects[size_t(object)].textFlags |= Wraps;
     fitText(document, layout, object);
     growLastPart(layout, layout.objects[size_t(object)].rect.bottom - layout.height());
