@@ -24,6 +24,7 @@ inline constexpr LabelSheet LabelSheets[] = {
     {"38,1 x 21,2 mm, 65 per foglio", 5, 13, 381, 212, 406, 47, 107}};
 
 // In percent: at which a layout's labels lie on the stickers of one of these sheets. 0: it was made for none.
-int scaleOfLabels(const Layout &layout);
+// Their sizes are whole points, which leave it open by a percent: `usual`, if it is as good.
+int scaleOfLabels(const Layout &layout, int usual);
 
 } // namespace pages

@@ -121,7 +121,7 @@ Sheet Setup::sheet() const {
 }
 
 Options Setup::options(const Layout &layout) const {
-    const int ofLabels = scaleOfLabels(layout);
+    const int ofLabels = scaleOfLabels(layout, print.scale);
     return {.emptyFields = EmptyFields(std::clamp<int>(print.blankStyle, AsShown, WithBaselines)),
             .sheet = ofLabels ? Sheet() : sheet(),
             .scale = ofLabels ? ofLabels : print.scale,
