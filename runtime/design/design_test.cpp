@@ -267,7 +267,7 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
         for (size_t i = 0; i < layout.objects.size(); ++i) {
             const Rect16 &rect = layout.objects[i].rect;
             rows += rect.left == 10;
-            EXPECT_LE(rect.right, type == 8 ? 540 : 8000);
+            EXPECT_LE(rect.right, type == 8 ? 523 : 8000) << "A4 without its margins";
             EXPECT_EQ(partAt(layout, rect.top), i % 2);
             EXPECT_EQ(partAt(layout, rect.bottom - 1), i % 2);
             for (size_t j = 0; j < i; ++j)

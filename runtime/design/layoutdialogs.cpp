@@ -105,7 +105,8 @@ std::optional<Text> askMerged(Document &document) {
 // may be.
 void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &fields, bool inRows) {
     constexpr int Left = 10, Gap = 8, Edge = 3, PictureHeight = 61, FooterHeight = 30;
-    const int widest = inRows ? 540 : WidestLayout - Left;
+    const int widest =
+        std::min(inRows ? printableArea(document, layout).width() : WidestLayout, WidestLayout - Left);
     const documents::TextFormat text = defaultFormats(document).text;
     const documents::TextFormat bold =
         textFormat(document, {document.localFont(text.font), text.size, Face::Bold});
