@@ -296,6 +296,13 @@ TEST(Design, ALongLetterHasRoomOnItsLayout) {
     const LaidObject &letter = merged.objects[0];
     EXPECT_GT(letter.rect.height(), 40 * letter.data.field.text.lineHeight) << "for values of many lines";
     EXPECT_LT(letter.rect.bottom, merged.height());
+
+    pages::Setup setup = pages::setupOf(designer.document());
+    std::tie(setup.width, setup.height) = std::pair(420, 595);
+    ASSERT_FALSE(pages::setSetup(designer.document(), setup));
+    const Layout small = make("Gentile <<Nome>>");
+    EXPECT_EQ(small.height(), 595 - 72) << "or each letter would take two sheets";
+    EXPECT_EQ(small.objects[0].rect.right, 420 - 72);
 }
 
 TEST(Design, LabelsFitThePaper) {

@@ -163,9 +163,10 @@ bool addLetter(Document &document, Layout &layout) {
     const std::optional<Text> text = askMerged(document);
     if (!text) return false;
     constexpr int Edge = 36;
-    addPart(layout, Body, 700);
+    const Rect16 page = printableArea(document, layout);
+    addPart(layout, Body, std::min(700, page.height()));
     // As high as the page: values may have any number of lines, and what follows them is not to be cut off.
-    const Rect16 box{Edge, Edge, 500, int16_t(layout.height() - Edge)};
+    const Rect16 box{Edge, Edge, int16_t(std::min(500, page.width())), int16_t(layout.height() - Edge)};
     const int object = addText(document, layout, *text, box, defaultFormats(document).text);
     layout.objects[size_t(object)].textFlags |= Wraps;
     fitText(document, layout, object);
