@@ -44,7 +44,8 @@ private:
     }
     static std::string quoted(const Text &text) { return '"' + fromText(text) + '"'; }
     std::string formula(const StoredFormula &formula) {
-        return "= " + fromText(formulas::formulaText(m_document, formula.text), '\\');
+        const Text typed = formulas::formulaText(m_document, formula.text);
+        return "= " + fromText(withQuotedReturns(typed, ' '), '\\');
     }
 
     std::string head() {

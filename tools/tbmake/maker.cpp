@@ -67,7 +67,7 @@ static void checkQuotes(Place &place, const Words &words, const Text &typed) {
 }
 
 formulas::Formula compiled(Place &place, Words &words) {
-    const Text typed = toText(words.rest());
+    const Text typed = withQuotedReturns(toText(words.rest()), TypedReturn);
     checkQuotes(place, words, typed);
     formulas::Formula formula;
     if (const auto error = formulas::compile(place.document, typed, formula)) {

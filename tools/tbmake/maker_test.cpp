@@ -270,6 +270,13 @@ table Nome | Anni | Anni-2 | (Doppio)
     EXPECT_EQ(maker::describe(*file.document), source);
 }
 
+TEST(Maker, TextsInFormulasMayHaveSeveralLines) {
+    Made file("field Via text\nfield Indirizzo text = Via & \"\\n00100 Roma\"\ntable Via\n  Via Po 1\n");
+    ASSERT_EQ(file.mistake, "");
+    const std::string shown = maker::describe(*file.document);
+    EXPECT_NE(shown.find("Via Po 1 | Via Po 1\\n00100 Roma\n"), shown.npos) << shown;
+}
+
 // The first value of a row may be empty, and the others stand below each other all the same.
 TEST(Maker, RowsMayBeAligned) {
     Made file(

@@ -80,6 +80,15 @@ std::string fromText(const toolbox::Text &text, char end) {
     return escaped;
 }
 
+toolbox::Text withQuotedReturns(toolbox::Text formula, char sign) {
+    bool quoted = false;
+    for (char &c : formula) {
+        if (c == '"') quoted = !quoted;
+        if (c == '\r' && quoted) c = sign;
+    }
+    return formula;
+}
+
 std::string asName(const toolbox::Text &text) {
     const bool plain = !text.empty() && text.find_first_of(" \t\r\"\\#=") == text.npos;
     return plain ? fromText(text) : '"' + fromText(text) + '"';

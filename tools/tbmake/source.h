@@ -30,8 +30,10 @@ void checkAllRead(const Line &line);     // a mistake for the first line below i
 // itself.
 toolbox::Text toText(std::string_view utf8);
 std::string fromText(const toolbox::Text &text, char end = '"'); // with these backslashes
-std::string asName(const toolbox::Text &text);                   // in quotes where it needs them
-std::vector<std::string_view> columns(std::string_view row);     // "1 | Rossi"
+// With this sign in place of line ends in the formula's own texts, where they count as blanks.
+toolbox::Text withQuotedReturns(toolbox::Text formula, char sign);
+std::string asName(const toolbox::Text &text);               // in quotes where it needs them
+std::vector<std::string_view> columns(std::string_view row); // "1 | Rossi"
 
 // Reads a line word by word. A name of several words stands in quotes.
 class Words {
