@@ -322,8 +322,10 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     tellChanged({{Change::TakenBack, invoices->id(), {}, {}}});
     EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "not asked for again";
     elsewhere = {};
-    tellChanged({{Change::TakenBack, invoices->id(), {}, {}}});
-    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "until it is closed";
+    for (const Change::Kind kind : {Change::TakenBack, Change::Items}) {
+        tellChanged({{kind, invoices->id(), {}, {}}});
+        EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "until it is closed";
+    }
     closeAll();
     EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
         << "another program had it only for a while";

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
+#include <ranges>
 
 namespace documents {
 
@@ -96,7 +97,9 @@ public:
             if (change.kind == Change::Items || change.kind == Change::TakenBack) open.clear();
             if (change.kind != Change::Items) continue;
             missing.clear();
-            places.clear();
+            std::erase_if(places, [&](const auto &place) { // those shown serve until the document is closed
+                return std::ranges::count(std::views::values(shown), place.second) == 0;
+            });
         }
     }
 
