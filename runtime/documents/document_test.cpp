@@ -337,12 +337,19 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
     namespace fs = std::filesystem;
     const struct {
         bool isMoved, isShown, readOnly;
-    } cases[] = {{true, false, false}, {false, false, false}, {false, true, false}, {false, true, true}};
-    for (const auto &[isMoved, isShown, readOnly] : cases) {
+        const char *name = "Ordini.TB3";
+    } cases[] = {{true, false, false},
+                 {false, false, false},
+                 {false, true, false},
+                 {false, true, true},
+                 {true, false, false, "Ordini 2027.TB3"},
+                 {false, false, false, "Ordini 2027.TB3"},
+                 {false, true, false, "Ordini 2027.TB3"}};
+    for (const auto &[isMoved, isShown, readOnly, name] : cases) {
         QTemporaryDir folder;
         const fs::path root = folder.path().toStdString(), lines = root / "2026/Righe.TB3",
                        clients = root / "2026/Archivio/Clienti.TB3", former = root / "2026/Ordini.TB3",
-                       now = root / "2027/Ordini.TB3";
+                       now = root / "2027" / name;
         fs::create_directories(clients.parent_path());
         fs::create_directory(now.parent_path());
         Document *orders = *createDocument(former);
@@ -356,6 +363,7 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
         if (!isMoved) answers.files = {isShown ? lines : "", ""};
         answers.files.push_back("not asked for");
         const fs::path used = isMoved || isShown ? lines : "";
+        if (!isMoved && !isShown) openDocument(former); // or closed, as in the others
         orders = *openDocument(now, {.readOnly = readOnly});
         EXPECT_EQ(relatedPath(*orders, "Righe"), used);
         EXPECT_EQ(relatedPath(*orders, "Clienti"), isMoved ? clients : "");
@@ -367,7 +375,7 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
         if (!readOnly && !used.empty()) {
             EXPECT_EQ(relatedPath(*orders, "Righe"), used);
         }
-        EXPECT_EQ(answers.files.size(), 1u) << isMoved << isShown << readOnly;
+        EXPECT_EQ(answers.files.size(), 1u) << isMoved << isShown << readOnly << name;
         closeAll();
     }
 }

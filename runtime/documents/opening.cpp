@@ -252,7 +252,6 @@ void countUse(Document &document, bool opens) {
         LongestUse,
         MostRecords = 7,
         Openings,
-        Made = 11,
         OldestSystems = 13, // none yet; two further on too
         AllOpenings = 30,
         AllTime = 51
@@ -264,7 +263,7 @@ void countUse(Document &document, bool opens) {
     auto &values = info.values;
     if (!DBGetRecord(file, at::Use, info)) {
         values[OldestSystems] = values[OldestSystems + 2] = INT32_MAX;
-        values[Made] = int32_t(now);
+        values[FileInfoRecord::Made] = int32_t(now);
     }
     const auto add = [&](size_t place, int64_t more) {
         values[place] = int32_t(std::min<int64_t>(int64_t(values[place]) + more, INT32_MAX));

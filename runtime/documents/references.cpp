@@ -9,7 +9,9 @@
 #include "runtime/documents/references.h"
 
 #include "runtime/documents/items.h"
+#include "runtime/documents/schema.h"
 #include "runtime/documents/sharedfiles.h"
+#include "runtime/documents/storedrecords.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -88,6 +90,24 @@ QString relativeFolder(QString folder, Text path) {
     return folder;
 }
 
+// A copy is as old as the original, whatever it is called. So may be the files that it names.
+bool isSameSolution(const QFileInfo &file, const Document &document, const Text &named) {
+    const Document *open = documentAt(file.canonicalFilePath().toStdString());
+    FileSlot own = document.read(), other = open ? open->read() : FileSlot(), items;
+    if (!open && !DBOpenFile(other, file.filePath().toStdString(), true)) return false;
+    FileInfoRecord copy, original;
+    if (!DBGetRecord(own, at::Use, copy) || !DBGetRecord(other, at::Use, original) ||
+        copy.values[FileInfoRecord::Made] != original.values[FileInfoRecord::Made] ||
+        !DBFindPtr(other, at::FileReferences + at::store::Items, items))
+        return false;
+    Bytes key, name;
+    while (DBNextKey(items, key))
+        if (DBBigGet(other, at::FileReferences + at::store::Items + key + itemPartKey("NAME"), name) &&
+            EqualString(ByteReader(name).pstr(), named))
+            return true;
+    return false;
+}
+
 // What lay beside the document, or in a folder there, belongs to the original while that is still in its
 // place: this one is a copy.
 bool belongsToOriginal(const Reference &reference, const Document &document) {
@@ -96,9 +116,14 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     QString folder = QString::fromStdString(reference.folder);
     for (auto steps = std::ranges::count(path, ':'); steps > 1; --steps)
         folder += QStringLiteral("/..");
+    folder = QDir::cleanPath(folder);
     const QFileInfo copy(QString::fromStdString(document.path()));
-    const QFileInfo original(entry(QDir::cleanPath(folder), toText(copy.fileName())));
-    return original.exists() && original != copy; // people leave links to what they move
+    const QFileInfo original(entry(folder, toText(copy.fileName())));
+    if (original.exists()) return original != copy; // people leave links to what they move
+    return std::ranges::any_of(QDir(folder).entryInfoList({"*." + copy.suffix()}, QDir::Files),
+                               [&](const QFileInfo &other) {
+                                   return other != copy && isSameSolution(other, document, reference.name);
+                               });
 }
 
 } // namespace
@@ -150,8 +175,8 @@ std::string findFile(const Item &item, const Document *document, FirstPlace firs
     folders.push_back(own);
     for (const QString &folder : folders)
         if (std::string found = fileIn(folder, reference); !found.empty()) return found;
-    if (first == FirstPlace::Old || belongsToOriginal(reference, *document)) return {};
-    return fileIn(old, reference);
+    const std::string found = first == FirstPlace::Own ? fileIn(old, reference) : std::string();
+    return found.empty() || belongsToOriginal(reference, *document) ? std::string() : found;
 }
 
 std::string placeNamedBy(const Item &item) {

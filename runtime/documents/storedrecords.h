@@ -261,7 +261,8 @@ struct PasswordEntry { // 36 bytes and the password's length
     Bytes upperCase; // scrambled
 };
 
-struct FileInfoRecord { // 236 bytes
+struct FileInfoRecord {                // 236 bytes
+    static constexpr size_t Made = 11; // when; copies keep it
     std::array<int32_t, 59> values{};
 };
 
