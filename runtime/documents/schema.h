@@ -82,6 +82,9 @@ inline const Bytes Changes = Key({252});
 // How records are exchanged. Also below a script, as sort fields, requests and page setup are.
 inline const Bytes ImportFields = Key({ImportOrder}), ExportTree = Key({ExportOrder}),
                    ExportFields = Key({ExportOrder, 1}), ExportGroups = Key({ExportOrder, 2});
+namespace imported {
+inline const Bytes Heading = Key({1}); // of the column that a field took
+}
 
 inline const Bytes ScriptTree = Key({ScriptKeys}), ScriptMenu = Key({ScriptKeys, 1}),
                    ScriptOrder = Key({ScriptKeys, 3}), Scripts = Key({ScriptKeys, 5});

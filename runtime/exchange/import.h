@@ -37,7 +37,9 @@ using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document, const Bytes &script = {});
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
-Failure writeImportOrder(Document &document, const ImportOrder &order); // in an Action
+// In an Action. `columns`: of the list that it was made for.
+Failure writeImportOrder(Document &document, const ImportOrder &order,
+                         const std::vector<Column> &columns = {});
 
 // ---- Pairing
 
@@ -47,6 +49,10 @@ enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, C
 // places, whatever the columns are called.
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
                              const std::vector<Column> &columns, bool fromSolution, const Bytes &script = {});
+// Whether the last order would give fields the values of other columns than then: one that they took is
+// elsewhere now, or none has its name. Not known of lists without names.
+bool hasOtherColumns(Document &document, const std::vector<Column> &columns, bool fromSolution,
+                     const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,

@@ -97,17 +97,39 @@ bool hasScripts(FileSlot &file, const Bytes &script) {
 }
 
 // A file that cannot be written has its own lists, which begin empty.
+bool findOrder(Document &document, const Bytes &script, FileSlot &list) {
+    FileSlot own = document.lists(), file = document.read();
+    return (hasScripts(file, script) && DBFindPtr(file, script + at::ImportFields, list)) ||
+           DBFindPtr(own, at::ImportFields, list) || DBFindPtr(file, at::ImportFields, list);
+}
+
 ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
     ImportOrder order;
-    FileSlot own = document.lists(), file = document.read(), list;
-    const bool isScripts = hasScripts(file, script) && DBFindPtr(file, script + at::ImportFields, list);
-    if (!isScripts && !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
-        return order;
+    FileSlot list;
+    if (!findOrder(document, script, list)) return order;
     Text entry;
     for (Bytes key; DBNext(list, key, entry);)
         if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
     if (std::ranges::all_of(order, &Bytes::empty, &ImportRow::field)) order.clear();
     return order;
+}
+
+// Without the year or the month that some lists have there: "Prezzo 2026".
+Text headingOf(const Column &column) {
+    Text heading = NormalizeNameKey(column.name).substr(0, 255);
+    std::erase_if(heading, [](char c) { return c >= '0' && c <= '9'; });
+    return heading;
+}
+
+// What the columns were called that the fields took then; empty for the others.
+std::vector<Text> formerHeadings(Document &document, const Bytes &script) {
+    std::vector<Text> headings;
+    FileSlot list;
+    if (!findOrder(document, script, list)) return headings;
+    FileSlot below = list;
+    for (Bytes key; DBNextKey(list, key);)
+        DBGet(below, key + at::imported::Heading, headings.emplace_back());
+    return headings;
 }
 
 } // namespace
@@ -151,13 +173,15 @@ ImportOrder importOrder(Document &document, const Bytes &script) {
     return order.empty() ? everyField(document, fieldsByName(document), false) : order;
 }
 
-Failure writeImportOrder(Document &document, const ImportOrder &order) {
+Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
     FileSlot slot = document.lists(), list;
     if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;
-    for (const ImportRow &row : order) {
+    for (size_t row = 0; row < order.size(); ++row) {
         DBIncSerialNumber(key);
-        if (!DBPut(list, key, char(row.imports) + row.field)) return engineFailure();
+        if (!DBPut(list, key, char(order[row].imports) + order[row].field)) return engineFailure();
+        const Text heading = order[row].imports && row < columns.size() ? headingOf(columns[row]) : Text();
+        if (!heading.empty() && !DBPut(list, key + at::imported::Heading, heading)) return engineFailure();
     }
     return {};
 }
@@ -178,6 +202,26 @@ Arrangement usualArrangement(Document &document, const ImportSettings &settings,
         (tookNames && isKnown) ||
         mixesNames(arranged(document, columns, Arrangement::LastOrder, fromSolution), names);
     return goesByNames ? Arrangement::MatchingNames : Arrangement::LastOrder;
+}
+
+bool hasOtherColumns(Document &document, const std::vector<Column> &columns, bool fromSolution,
+                     const Bytes &script) {
+    const std::vector<Text> former = formerHeadings(document, script);
+    std::vector<Text> now;
+    std::ranges::transform(columns, std::back_inserter(now), headingOf);
+    if (std::ranges::all_of(former, &Text::empty) || std::ranges::all_of(now, &Text::empty)) return false;
+    const ImportOrder last = storedOrder(document, script);
+    ImportOrder order = arranged(document, columns, Arrangement::LastOrder, fromSolution, script);
+    order.resize(std::max(order.size(), now.size()));
+    bool isKnown = false;
+    for (size_t row = 0; row < std::min(former.size(), last.size()); ++row) {
+        if (former[row].empty()) continue;
+        const bool stays = row < now.size() && now[row] == former[row];
+        const auto at = size_t(std::ranges::find(now, former[row]) - now.begin());
+        if (!stays && at < now.size() && order[at].field != last[row].field) return true;
+        isKnown |= at < now.size();
+    }
+    return !isKnown;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {

@@ -210,6 +210,53 @@ TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
     }
 }
 
+// Their names are none of the fields': a price would come into the name.
+TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
+    const struct {
+        const char *name, *bytes;
+        bool asks;
+    } cases[] = {
+        {"a.mer", "Eta 2026,Nato,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta 2027,Nato,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Anzianita,Data,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", false},
+        {"a.csv", "42,,Neri\n", false},
+        {"a.mer", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
+        {"a.mer", "Eta 2026,Via,Nato,Cliente\n42,x,,Neri\n", true},
+        {"a.mer", "Codice,Sconto,Listino\nNeri,,42\n", true},
+    };
+    for (const auto &[name, bytes, asks] : cases) {
+        SCOPED_TRACE(bytes);
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        {
+            const auto down = [] { QTest::keyClick(item(16), Qt::Key_Down); };
+            User user({down, down, down, [] { click(1); }}); // by the fields' names: Anni, Nascita, Nome
+            solution.import(solution.put("a.mer", "Eta 2026,Nato,Cliente\n41,,Verdi\n"));
+        }
+        ASSERT_EQ(solution.shown(), "Verdi 41/");
+        const std::string path = solution.put(name, bytes);
+        solution.answers.files = {path};
+        {
+            std::vector<std::function<void()>> acts;
+            if (asks) acts.push_back([] { click(2); });
+            User user(acts);
+            solution.run("Subito");
+        }
+        EXPECT_EQ(solution.document().recordCount(), asks ? 3 : 4);
+        EXPECT_EQ(solution.shown(), asks ? "Verdi 41/" : "Neri 42/");
+
+        // One that names its file may run at night.
+        CommandCall call = frontCall();
+        call.ask = false;
+        call.step = Step::ImportRecords;
+        call.options = Step::HasFile;
+        call.file = path;
+        dialogs::ScriptErrors script;
+        script.running = script.captured = true;
+        EXPECT_EQ(perform(Do::ImportRecords, call).code, asks ? int(Fail::NothingToImport) : 0);
+    }
+}
+
 TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
     const struct {
         const char *steps;

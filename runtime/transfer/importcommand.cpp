@@ -129,10 +129,7 @@ public:
           m_settings(exchange::importSettings(document, m_script)) {
         const bool isOwn = call.options & Step::RestoresSettings; // a script's
         m_settings.byNames &= isOwn;                              // else a script left it there
-        // What people have left to the names is their own, and seen in the dialog alone.
-        const ImportSettings peoples = m_asks ? exchange::importSettings(document) : ImportSettings();
-        m_settings.tookNames = peoples.tookNames;
-        m_settings.tookSolutionNames = peoples.tookSolutionNames;
+        takeNames();
         // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
         m_settings.replaces &= !m_script.empty() || !document.may(PrivilegeCreateRecords);
     }
@@ -156,9 +153,17 @@ private:
         return isOwn || !showsDialog(call) ? broughtFrom(document, Setting::ImportOrder) : Bytes();
     }
 
+    // What people have left to the names is their own, and seen in the dialog alone.
+    void takeNames() {
+        const ImportSettings peoples = m_asks ? exchange::importSettings(m_document) : ImportSettings();
+        m_settings.tookNames = peoples.tookNames;
+        m_settings.tookSolutionNames = peoples.tookSolutionNames;
+    }
+
     Failure takeRows() {
         if (Failure failure = findFile()) return failure;
         if (Failure failure = m_source.open()) return failure;
+        if (Failure failure = heedColumns()) return failure;
         if (Failure failure = choose()) return failure;
         if (Failure failure = remember()) return failure;
         if (Failure failure = fill()) return failure;
@@ -197,6 +202,21 @@ private:
         exchange::ReaderOptions &options = m_source.options;
         options.characters =
             m_source.type == "WKS " ? told : exchange::recognizedCharacters(options.path, told);
+    }
+
+    // A step that asks nothing goes by the places of the last list. Where these hold other columns now, the
+    // person pairs them, or the script that works alone hears of it.
+    Failure heedColumns() {
+        const bool isSolution = m_source.isSolution();
+        if (m_asks ||
+            exchange::usualArrangement(m_document, m_settings, columns(), isSolution, m_script) !=
+                exchange::Arrangement::LastOrder ||
+            !exchange::hasOtherColumns(m_document, columns(), isSolution, m_script))
+            return {};
+        if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors()) return Fail::NothingToImport;
+        m_asks = true;
+        takeNames();
+        return {};
     }
 
     // How it is done: asked, or as stored.
@@ -326,7 +346,7 @@ private:
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
         if (!m_keepsOrder)
-            if (Failure failure = exchange::writeImportOrder(m_document, m_order)) return failure;
+            if (Failure failure = exchange::writeImportOrder(m_document, m_order, columns())) return failure;
         return action.commit();
     }
 
