@@ -38,7 +38,9 @@ bool shows(FieldHost &host, const LayoutObject &object, const RecordCursor &reco
 
 // Whether the person can get to the field that keeps a record from being left.
 bool canCorrect(const RecordCursor &record, const Failure &failure) {
-    if (failure.code != Fail::MustNotBeEmpty && failure.code != Fail::AgainstFormula) return true;
+    if (failure.code != Fail::MustNotBeEmpty && failure.code != Fail::AgainstFormula &&
+        failure.code != Fail::NotUnique)
+        return true;
     FieldHost &host = *edit().host;
     const CatalogKey field{{}, failure.field.field};
     const Answer<FieldRef> known = resolveField(*record.document(), field);
@@ -120,6 +122,15 @@ void takeBack(Edit::Open &record) {
     if (!revertEdit(record.cursor)) action.commit();
 }
 
+// A script may give its copy a code of its own after it has left it.
+Failure endRecord(Edit::Open &record, Check check) {
+    for (;;) {
+        const Failure failure = endEdit(record.cursor, check);
+        if (failure.code != Fail::NotUnique || !record.isScripts || !isScriptRunning()) return failure;
+        check.accepted.push_back({failure.field.field, Fail::NotUnique, true});
+    }
+}
+
 // Ends the edits of records beyond the first `keep`, the last one first. When one may not be left, all are
 // open again.
 bool closeRecords(size_t keep) {
@@ -129,7 +140,7 @@ bool closeRecords(size_t keep) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
         const int16_t code = storeAsking(
-            last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); },
+            last.cursor, [&](const Check &check) { return endRecord(last, check); },
             [&](const Bytes &field) { return revertValue(last.cursor, field); });
         if (code == Fail::Stopped) takeBack(last);
         last.inEdit = code > Fail::Stopped;
@@ -220,7 +231,7 @@ Failure reach(FieldHost &host, const Bytes &relationship, int portal, int row) {
     e.records.resize(std::min(keep, e.records.size()));
     e.host = &host;
     if (keep == 0) {
-        e.records.push_back({host.cursor()});
+        e.records.push_back({host.cursor(), false, isScriptRunning()});
         if (const Failure failure = open(e.records[0])) {
             forget();
             return failure;
@@ -445,6 +456,7 @@ bool storeTyped(bool endsUndo) {
         return false;
     }
     if (code == 0 && begins) keepBegun(record);
+    if (!isByScript) e.records[0].isScripts = false;
     e.modified = false;
     if (endsUndo) e.undo.last = Undo::Nothing;
     if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText())

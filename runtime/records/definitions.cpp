@@ -97,6 +97,12 @@ Definitions::Definitions(Document &document) {
             uniqueSerials.push_back(key);
     }
     created = copied = dependents(OfNewRecords, true);
+    for (const Bytes &key : fieldsInOrder(document)) {
+        const FieldInfo &info = fields[key];
+        if (info.is(FieldDefinition::Data) && info.definition.validation & ValidUnique &&
+            !std::ranges::count(copied, key, &Dependent::field))
+            uniqueCopied.push_back(key);
+    }
     modified = dependents(OfChangedRecords, true);
     newDay = dependents(OfNewDays, false);
     checkedAtCommit = setOf(document, at::CheckedAtCommit);

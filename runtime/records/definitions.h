@@ -45,6 +45,7 @@ struct Definitions {
     std::vector<Dependent> created, copied, modified, newDay; // what is due then
     std::vector<Bytes> checkedAtCommit, containers;
     std::vector<Bytes> uniqueSerials; // fields that number new records, and have no value twice
+    std::vector<Bytes> uniqueCopied;  // the others of unique values that a copy takes over
 
 private:
     void addBlankResults(Document &document);

@@ -193,6 +193,8 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source, const OwnNum
     }
     if (source) {
         if (Failure failure = copyValues(*source, made)) return failure;
+        if (!request)
+            stateOf(*document).edit(placeOf(made))->copied = stateOf(*document).definitions().uniqueCopied;
     }
     if (!request) {
         const Definitions &definitions = stateOf(*document).definitions();
@@ -389,7 +391,9 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
         return {};
     }
     if (edit->modified && !cursor.isRequest()) {
+        const std::vector<Bytes> copied = edit->copied;
         if (Failure failure = checkRecord(cursor, check)) return failure;
+        if (Failure failure = checkCopied(cursor, copied, check)) return failure;
     }
     if (Failure failure = writeBack(cursor, place)) return failure;
     if (stateOf(*document).edit(place)->unfinished) {

@@ -63,6 +63,7 @@ struct Edit {
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
     std::map<Bytes, FieldValue> before; // what the file had where writeAhead() has written
     std::map<Bytes, KeptRows> rows;     // by relationship
+    std::vector<Bytes> copied;          // fields of unique values that a copy still shares with its record
     // Related records that began meanwhile, by relationship; some may be gone, or another master's.
     std::map<Bytes, std::set<Bytes>> begun;
 
@@ -306,5 +307,6 @@ Failure workOutAgain(Document &document, const std::vector<Dependent> &dependent
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);
 Failure checkFormula(const Held &held, const Check &check);
 Failure checkRecord(const RecordCursor &cursor, const Check &check);
+Failure checkCopied(const RecordCursor &cursor, const std::vector<Bytes> &fields, const Check &check);
 
 } // namespace records

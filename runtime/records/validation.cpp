@@ -153,4 +153,16 @@ Failure checkRecord(const RecordCursor &cursor, const Check &check) {
     return {};
 }
 
+Failure checkCopied(const RecordCursor &cursor, const std::vector<Bytes> &fields, const Check &check) {
+    if (!check.options) return {};
+    for (const Bytes &field : fields) {
+        const Answer<Held> held = holderOf(cursor, {{}, field});
+        if (!held || held->info->definition.state != FullAccess) continue;
+        const Answer<FieldValue> value = storedValue(*held);
+        if (!value || value->isEmpty()) continue;
+        if (Failure failure = checkOthers(*held, *value, check)) return failure;
+    }
+    return {};
+}
+
 } // namespace records

@@ -1,4 +1,5 @@
 // Values that their fields refuse, and how a person gets on.
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 using namespace shell;
@@ -281,4 +282,89 @@ TEST(Refusals, KeysGoOnAfterAnAlertThatAClickHasBrought) {
     program.type("1");
     EXPECT_EQ(program.inField(), "Sconto");
     EXPECT_EQ(program.edited(), "991");
+}
+
+// Two invoices would have one number. What is there twice already is nobody's matter now.
+TEST(Refusals, ACopySharesAUniqueValueOnlyWhereThePersonWantsIt) {
+    constexpr const char *Invoices = R"(
+field Cliente text
+field Numero number
+  unique
+field Serie number
+  enter serial 1 by 1
+  unique
+layout Fattura
+  body 300
+    field Cliente 10 10 200 18
+    field Numero 10 40 200 18
+layout Corta
+  body 300
+    field Cliente 10 10 200 18
+script Copia
+  duplicate record
+script Rinumera
+  duplicate record
+  go to field
+  set Numero = 7
+script Prima
+  go to record first
+table Numero | Cliente
+  118 | Anna
+  117 | Bruno
+)";
+    constexpr const char *Menu = "", *Nothing = nullptr;
+    const struct {
+        const char *what, *copies, *typed, *leaves; // a script, or the menu's command; by a script, or Return
+        std::vector<Reply> answers;
+        const char *left, *number; // in this field; afterwards
+        const char *layout = "Fattura";
+    } cases[] = {{"corrected", Menu, "Carla", Menu, {Corrects}, "Numero", "118"},
+                 {"accepted", Menu, "Carla", Menu, {Accepts}, "", "118"},
+                 {"without a word typed", Menu, "", Menu, {Accepts}, "", "118"},
+                 {"another number", Menu, "Carla\t119", Menu, {}, "", "119"},
+                 {"the same one, asked about once", Menu, "Carla\t0118", Menu, {Accepts}, "", "0118"},
+                 {"none", Menu, "Carla", Menu, {Closes}, "", "118", "Corta"},
+                 {"a script's copy", "Copia", "Carla", Menu, {Corrects}, "Numero", "118"},
+                 {"left by a script", Menu, "Carla", "Prima", {Accepts}, "Cliente", "118"},
+                 {"a script's with a number of its own", "Rinumera", "", Menu, {}, "", "7"},
+                 {"an old one", Nothing, "Carla", Menu, {}, "", "118"}};
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.what);
+        Program program(Invoices);
+        for (const LayoutName &layout : layoutNames(program.document()))
+            if (layout.name == one.layout) program.window().goToLayout(layout.key);
+        program.settle();
+        const auto run = [&](const char *script) {
+            ASSERT_FALSE(
+                scripts::startScript(program.document(), scripts::scriptByName(program.document(), script)));
+            scripts::runToEnd();
+        };
+        if (one.copies == Nothing) {
+            RecordCursor second = program.window().cursor();
+            ASSERT_TRUE(second.goTo(2));
+            ASSERT_FALSE(setValue(second, program.field("Numero"),
+                                  *getValue(program.window().cursor(), program.field("Numero")),
+                                  {false, {}}));
+            program.click("Cliente");
+        } else if (*one.copies) {
+            run(one.copies);
+        } else {
+            program.choose(Do::DuplicateRecord.menu, Do::DuplicateRecord.item);
+        }
+        if (*one.typed) {
+            program.key(Qt::Key_A, Qt::ControlModifier);
+            program.type(one.typed);
+        }
+        const RecordCursor record = program.window().cursor();
+        {
+            User user(answers(one.answers));
+            *one.leaves ? run(one.leaves) : program.key(Qt::Key_Enter);
+        }
+        EXPECT_EQ(program.inField(), one.left);
+        EXPECT_EQ(getValue(record, program.field("Numero"))->text.text, one.number);
+    }
+    Program program(Invoices);
+    program.choose(Do::DuplicateRecord.menu, Do::DuplicateRecord.item);
+    program.choose(Do::DeleteWithoutAsking.menu, Do::DeleteWithoutAsking.item);
+    EXPECT_EQ(program.document().recordCount(), 2);
 }
