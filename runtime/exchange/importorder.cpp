@@ -117,7 +117,7 @@ ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
 // Without the year or the month that some lists have there: "Prezzo 2026".
 Text headingOf(const Column &column) {
     Text heading = NormalizeNameKey(column.name).substr(0, 255);
-    std::erase_if(heading, [](char c) { return c >= '0' && c <= '9'; });
+    std::erase_if(heading, [](char c) { return c == ' ' || (c >= '0' && c <= '9'); });
     return heading;
 }
 

@@ -217,7 +217,7 @@ TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
         bool asks;
     } cases[] = {
         {"a.mer", "Eta 2026,Nato,Cliente\n42,,Neri\n", false},
-        {"a.mer", "Eta 2027,Nato,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta,Nato il,Cliente 2027\n42,,Neri\n", false},
         {"a.mer", "Anzianita,Data,Cliente\n42,,Neri\n", false},
         {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", false},
         {"a.csv", "42,,Neri\n", false},
