@@ -132,7 +132,28 @@ static Point16 wayIntoRows(const Layout &before, const Layout &layout, const Blo
     return {};
 }
 
+// Left behind, a portal's fields would show the first related record only, and a new row would replace it.
+// Locked ones go along, as they do with their part; what sticks out of the row was there before the portal.
+static void followPortals(const Layout &before, Layout &layout) {
+    for (const Block &block : blocksOf(layout)) {
+        const LaidObject &object = layout.objects[size_t(block.last)];
+        const int at = indexOf(before, object.id), around = at < 0 ? -1 : before.objects[size_t(at)].portal;
+        if (around < 0 || before.objects[size_t(at)].rect != object.rect) continue;
+        const LaidObject &former = before.objects[size_t(around)];
+        const Rect16 row = portalRows(before, around).first;
+        const bool belongs = object.relationship == former.relationship || object.stepCode ||
+                             unionRect(row, object.rect) == row;
+        const int portal = indexOf(layout, former.id);
+        if (!belongs || portal < 0) continue;
+        const Rect16 &from = former.rect, &to = layout.objects[size_t(portal)].rect;
+        if (to.width() == from.width() && to.height() == from.height())
+            moveBlock(layout, block, to.left - from.left, to.top - from.top);
+    }
+    arrange(layout);
+}
+
 void enterRows(const Layout &before, Layout &layout, const Selection &selection) {
+    followPortals(before, layout);
     const bool together = std::ranges::none_of(selectedBlocks(layout, selection), [&](const Block &block) {
         const auto isPortal = [](const LaidObject &object) { return object.kind == LayoutObject::Portal; };
         return std::any_of(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,

@@ -346,6 +346,69 @@ TEST_F(LayoutMode, WhatIsDraggedToAPartsUpperEdgeBelongsToThatPart) {
     EXPECT_EQ(rect(2).top, Edge - 1) << "with what stands below it, too";
 }
 
+// An unsteady click moves a portal, too. Outside of it, its fields write into the first related record.
+TEST_F(LayoutMode, WhatStandsInAPortalsRowsGoesWhereItIsMoved) {
+    constexpr Rect16 Portal{240, 120, 480, 200};
+    constexpr int Row = 2;
+    editor().change([&](Layout &layout, Selection &) {
+        addPortal(layout, itemByName(designer.document(), ItemStore::Relationships, "Stessi"), Portal, 4);
+        layout.objects[0].rect = offsetRect(layout.objects[0].rect, 242 - layout.objects[0].rect.left,
+                                            122 - layout.objects[0].rect.top);
+        layout.objects[0].relationship = layout.objects[Row].relationship;
+    });
+    ASSERT_EQ(layout().objects[0].portal, Row);
+    const Rect16 field = rect(0), portal = rect(Row), apart = rect(1);
+    const auto select = [&](std::set<int> objects) {
+        Selection selection;
+        for (const int object : objects)
+            selection.insert(id(object));
+        editor().select(selection);
+    };
+    const struct {
+        const char *what;
+        std::function<void()> move;
+    } cases[] = {
+        {"an unsteady click", [&] { designer.drag(at(400, 180), at(403, 184)); }},
+        {"by key", [&] { select({Row}), designer.key(Qt::Key_Down), designer.key(Qt::Key_Down); }},
+        {"with its field",
+         [&] {
+             select({0, Row}), editor().moveBy(30, 40);
+         }},
+        {"aligned, and the field is locked",
+         [&] {
+             select({0});
+             editor().change(
+                 [](Layout &layout, Selection &selection) { setLocked(layout, selection, true); });
+             select({1, Row});
+             editor().change([](Layout &layout, Selection &selection) {
+                 align(layout, selection, Align::Start, Align::None);
+             });
+         }},
+    };
+    for (const auto &[what, move] : cases) {
+        SCOPED_TRACE(what);
+        move();
+        const int h = rect(Row).left - portal.left, v = rect(Row).top - portal.top;
+        EXPECT_TRUE(h || v);
+        EXPECT_EQ(rect(0), offsetRect(field, h, v));
+        EXPECT_EQ(layout().objects[0].portal, Row);
+        editor().change([&](Layout &layout, Selection &) {
+            layout.objects[0].rect = field, layout.objects[1].rect = apart, layout.objects[Row].rect = portal;
+            setLocked(layout, {layout.objects[0].id}, false);
+        });
+        EXPECT_EQ(rect(0), field);
+    }
+    select({0});
+    editor().moveBy(0, -60);
+    EXPECT_EQ(layout().objects[0].portal, -1) << "alone it leaves the row";
+    const int down = apart.top - 6 - portal.top, right = apart.left - 6 - portal.left;
+    select({Row});
+    editor().moveBy(right, down);
+    EXPECT_EQ(layout().objects[1].portal, Row);
+    editor().moveBy(-right, -down);
+    EXPECT_EQ(rect(1), apart) << "the portal was put down on it";
+}
+
 // On the line, a button that deletes a row would delete the whole record.
 TEST_F(LayoutMode, WhatIsPutOnAPortalsLineGoesIntoItsRow) {
     constexpr Rect16 Portal{240, 120, 480, 200};
