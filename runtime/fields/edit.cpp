@@ -458,9 +458,10 @@ bool storeTyped(bool endsUndo) {
     if (code == 0 && begins) keepBegun(record);
     if (!isByScript) e.records[0].isScripts = false;
     e.modified = false;
-    if (endsUndo) e.undo.last = Undo::Nothing;
+    const Undo last = endsUndo ? Undo::Nothing : e.undo.last;
     if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText())
         e.kind == Edit::Typed ? e.stored() : load(); // who types on does so behind it
+    e.undo.last = last;
     e.before = e.text->QTEGetText();
     return true;
 }

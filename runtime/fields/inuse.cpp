@@ -144,6 +144,11 @@ bool beginTypedRow() {
     return !begins || ActiveEdit::leave(Leave::Stay);
 }
 
+bool storeSoFar() {
+    closeList();
+    return storeTyped(false);
+}
+
 bool storeTypedMatch() {
     if (!ActiveEdit::isModified() || !joinsRow()) return true;
     if (!ActiveEdit::leave(Leave::Stay)) return false;

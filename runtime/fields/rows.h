@@ -12,6 +12,8 @@ void scrollToField();
 // user stays.
 bool beginRowsAnew(FieldHost &host);
 
+// What was typed counts from now on, and can still be undone. False: it was refused.
+bool storeSoFar();
 // What was typed into the field that joins it to its master counts from now on, as what is set there does.
 // False: it was refused.
 bool storeTypedMatch();

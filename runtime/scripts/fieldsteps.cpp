@@ -31,13 +31,30 @@ bool storesTypedRow() {
     return beginTypedRow() && (!isScriptRunning() || storeTypedMatch());
 }
 
+// Whether it may hold something else once the text in use is stored.
+bool followsTyped(Document &document, const CatalogKey &field) {
+    if (!field.relationship.empty()) {
+        const Answer<Relationship> through = relationship(document, field.relationship);
+        if (through && followsTyped(document, {{}, through->masterField})) return true;
+    }
+    const CatalogKey shown = ActiveEdit::shownField();
+    const Answer<FieldRef> read = resolveField(document, field),
+                           typed = resolveField(*ActiveEdit::host()->cursor().document(), shown);
+    if (!read || !typed) return false;
+    if (read->document != typed->document || field.relationship != shown.relationship)
+        return read->definition.isCalculation() || read->definition.storageKind == FieldDefinition::Summary;
+    return std::ranges::any_of(
+        dependencies(*typed->document, shown.field), [&](const DependencyEntry &entry) {
+            return entry.kind != DependencyEntry::MatchField && entry.dependent == field.field;
+        });
+}
+
 // The text in use is read as it stands, but what follows from it, such as an amount, only once it is stored.
-bool storesSource(const std::vector<CatalogKey> &read) {
-    if (!ActiveEdit::isModified()) return true;
-    const auto isOther = [typed = ActiveEdit::shownField()](const CatalogKey &field) {
-        return field.relationship != typed.relationship || field.field != typed.field;
-    };
-    return std::ranges::none_of(read, isOther) || ActiveEdit::leave(Leave::Stay);
+// A script that captures errors hears of one that is refused, and goes on with what was there before.
+bool storesSource(Document &document, const std::vector<CatalogKey> &fields) {
+    const auto follows = [&](const CatalogKey &field) { return followsTyped(document, field); };
+    return !ActiveEdit::isModified() || std::ranges::none_of(fields, follows) || storeSoFar() ||
+           Engine::one().errors.captured;
 }
 
 Failure inserted(int16_t code) {
@@ -52,9 +69,10 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int
     if (use != ResultFor::Condition)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
     if (!storesTypedRow()) return Fail::Stopped;
-    if (use != ResultFor::TextInUse) {
+    if (use != ResultFor::TextInUse && ActiveEdit::isModified()) {
         const Reads reads = readsOf(formula.code);
-        if (!storesSource(reads.values) || !storesSource(reads.aggregates)) return Fail::Stopped;
+        if (!storesSource(call.document, reads.values) || !storesSource(call.document, reads.aggregates))
+            return Fail::Stopped;
     }
     const ToBeStored stored(use != ResultFor::Condition);
     if (call.window) return workOut(inUse(*call.window).record, formula.code, type, repetition);
@@ -72,7 +90,7 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    if (!storesTypedRow() || !storesSource({field})) return Fail::Stopped;
+    if (!storesTypedRow() || !storesSource(call.document, {field})) return Fail::Stopped;
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())
@@ -119,6 +137,7 @@ Failure setFieldStep(StepCall &call) {
         workOutStep(call, DataType(known->definition.dataType),
                     isInUse ? ResultFor::TextInUse : ResultFor::Field, field.repetition);
     if (value.failed()) return value.failure();
+    if (!isInUse && !storesSource(call.document, {field})) return Fail::Stopped; // else a lookup replaces it
     FieldValue result = value.valueOr({});
     result.type = DataType(known->definition.dataType);
     return setInUse(*call.window, field, result);

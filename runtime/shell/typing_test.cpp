@@ -1209,6 +1209,101 @@ table Vasi | Prezzo
     }
 }
 
+// Scripts that fill in fields one by one, take back what was typed, or count, meet a value that may not be
+// stored yet.
+TEST(Typing, ScriptsStoreWhatIsBeingTypedOnlyForWhatFollowsFromIt) {
+    const struct {
+        const char *field, *typed, *script, *edited, *result, *value;
+    } cases[] = {{"Vasi", "7", "Periodo", "no text", "Al", "5"},
+                 {"Vasi", "50", "Troppo", "3", "Vasi", "3"},
+                 {"Scadenza", "1/5/26", "Tardi", "", "Scadenza", ""},
+                 {"Vasi", "500", "Conta", "500", "Giri", "16"},
+                 {"Codice", "B", "Sconta", "B", "Prezzo", "5"},
+                 {"Parti::Vasi", "6", "Somma", "6", "Giri", "30"}};
+    for (const auto &[field, typed, script, edited, result, value] : cases) {
+        SCOPED_TRACE(script);
+        Program program(R"(
+field Codice text
+field Prezzo number
+  lookup Articoli::Prezzo
+field Vasi number
+  from 1 to 100
+field Importo number = Vasi * 5
+field Scadenza date
+field Mese number = Mese (Scadenza)
+field Stato text
+field Dal number
+field Al number
+  check = Al > Dal
+field Giri global number
+relationship Articoli
+  file Articoli.TB3
+  match Codice = Codice
+script Periodo
+  insert text "5" in Al all
+  if Stato = ""
+    set Dal = 1
+  go to field
+script Troppo
+  if Importo > 100
+    undo
+script Tardi
+  if Mese > 3
+    undo
+script Conta
+  capture errors on
+  set Giri = 0
+  loop
+    set Giri = Giri + 1
+    exit loop if Giri > Importo
+script Sconta
+  set Prezzo = 5
+field Parte number
+relationship Parti
+  match Dal = Parte
+field Totale number = Somma (Parti::Importo)
+script Somma
+  set Giri = Totale
+layout Scheda
+  body 300
+    field Codice 10 10 100 18
+    field Vasi 10 40 100 18
+    field Al 10 70 100 18
+    field Scadenza 10 100 100 18
+    portal Parti 10 130 200 40 rows 2
+      field Parti::Vasi 1 1 100 18
+file Articoli.TB3
+field Codice text
+field Prezzo number
+table Codice | Prezzo
+  A | 10
+  B | 20
+file Prova.TB3
+table Codice | Vasi | Dal | Al | Parte
+  A | 3 | 10 | 20 |
+  A | 1 |    |    | 10
+)");
+        program.click(field);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(typed);
+        QTimer asked;
+        QObject::connect(&asked, &QTimer::timeout, [] {
+            if (!dialogs::front()) return;
+            ADD_FAILURE() << "a question";
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        });
+        asked.start(20);
+        const Bytes key = documents::scriptByName(program.document(), script);
+        ASSERT_FALSE(scripts::startScript(program.document(), key));
+        scripts::runToEnd();
+        EXPECT_EQ(program.edited(), edited);
+        asked.stop();
+        if (program.edited() == "500") ActiveEdit::revert();
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_EQ(program.value(result), value);
+    }
+}
+
 // It would be stored unseen, and the value equal to no other.
 TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
     Program program(R"(
