@@ -328,10 +328,9 @@ StyledText Edit::meant() const {
 }
 
 bool Edit::hasLines(int count) const {
-    const Rect16 box =
-        RotateRectQuarter(host->placeOf(place), (object().rotation % 3600 + 3600) % 3600); // as if unturned
-    const auto [top, bottom] = text->QTEGetLineBand(0);
-    return box.height() >= count * (bottom - top);
+    const Rect16 box = repetitionRect(host->layout(), place.object, place.repetition);
+    const int line = format().text.lineHeight;
+    return line > 0 && (object().rotation % 1800 ? box.width() : box.height()) >= count * line;
 }
 
 bool Edit::isValue() const {

@@ -140,10 +140,10 @@ void selectOnEntry(bool clicked) {
         return;
     }
     // Notes are read and continued, a short text is typed anew, and so is a criterion. Many a box for one
-    // line is as high as two.
-    const bool lines =
-        e.isText() && !e.host->findMode() &&
-        (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || e.hasLines(3));
+    // line is as high as two. What a list offers or a script puts there replaces the only line of a high one.
+    const bool isHigh = e.hasLines(3) && !e.hasList() && !dialogs::isStepRunning();
+    const bool lines = e.isText() && !e.host->findMode() &&
+                       (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || isHigh);
     e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
 }
 

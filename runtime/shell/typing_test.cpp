@@ -168,6 +168,36 @@ table Nome | Luogo | Nota
     EXPECT_EQ(program.value("Nota"), "freni");
 }
 
+TEST(Typing, AHighBoxIsTypedAnewWhereItHasAListAndByScripts) {
+    Program program(R"(
+value list Clienti
+  Rossi
+  Bianchi
+field Cliente text
+field Indirizzo text
+layout Scheda
+  body 200
+    field Cliente 10 10 200 60 popup Clienti
+    field Indirizzo 10 80 200 60
+script Copia
+  go to field Cliente
+  copy
+  go to field Indirizzo
+  paste
+table Cliente | Indirizzo
+  Rossi | Roma
+  Bianchi | Pisa
+)");
+    program.click("Cliente");
+    program.window().goToRecord(2);
+    program.type("Verdi\t");
+    EXPECT_EQ(program.value("Cliente"), "Verdi");
+    program.key(Qt::Key_1, Qt::ControlModifier);
+    ASSERT_TRUE(scripts::runToEnd());
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Indirizzo"), "Verdi");
+}
+
 TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
     Program program(Invoices);
     program.click("Righe::Articolo");
