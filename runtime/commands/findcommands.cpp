@@ -28,10 +28,8 @@ Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
     if (window.mode() != Find) window.document().state<RequestHint>().isDue = true;
     if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();
-    if (place.object >= 0 && ActiveEdit::enter(window, place))
-        ActiveEdit::keepListClosed(); // nobody has gone there to choose
-    else
-        ActiveEdit::enterNext(window, true);
+    if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
+    ActiveEdit::keepListClosed(); // nobody has gone there to choose
     return {};
 }
 
@@ -74,13 +72,6 @@ bool isFindMode(const CommandCall &call) {
 
 // ---- Finding
 
-// To what was typed, to correct it.
-Failure goBack(DocumentWindow &window, const FieldPlace &place) {
-    const Failure failure = enterRequests(window, place);
-    ActiveEdit::keepListClosed();
-    return failure;
-}
-
 // Nothing was found, or nothing was asked that can be looked for: what then.
 Failure findFailed(CommandCall &call, const Failure &why, const FieldPlace &place) {
     DocumentWindow &window = *call.window;
@@ -91,7 +82,7 @@ Failure findFailed(CommandCall &call, const Failure &why, const FieldPlace &plac
                                 ? showNoRecords(document)
                                 : inAction([&] { return showAllRecords(document); });
     if (failure) return failure;
-    if (answer == dialogs::FindFailed::Change) return goBack(window, place);
+    if (answer == dialogs::FindFailed::Change) return enterRequests(window, place); // to correct it
     if (!window.setMode(windows::Browse)) return Fail::Stopped;
     window.recordsChanged();
     return {};
@@ -114,7 +105,7 @@ Failure performFind(CommandCall &call) {
             window.setMode(windows::Browse); // the requests are the script's: nobody corrects them
             window.recordsChanged();
         } else if (isFindMode(call)) {
-            goBack(window, place); // what was typed is still there to be corrected
+            enterRequests(window, place); // what was typed is still there to be corrected
         }
         return found.failure();
     }

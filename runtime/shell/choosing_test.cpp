@@ -381,6 +381,9 @@ layout Scheda
   body 100
     field Nome 10 10 90 18
     field Sigla 110 10 90 18 menu Sigle
+layout Sigle
+  body 100
+    field Sigla 10 10 90 18 menu Sigle
 table Nome | Sigla
   Anna | BO
   Bruno | BO
@@ -415,6 +418,11 @@ table Nome | Sigla
     choose(program, FindMode);
     QTest::qWait(100);
     EXPECT_EQ(program.inField(), "Sigla");
+    choose(program, {4, 1});
+    ASSERT_TRUE(program.window().goToLayout(layoutNames(program.document())[1].key));
+    choose(program, FindMode);
+    QTest::qWait(100);
+    EXPECT_EQ(program.inField(), "Sigla") << "the first one";
     EXPECT_EQ(menus.opened, 2);
 }
 
