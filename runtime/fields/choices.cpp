@@ -139,8 +139,8 @@ int nextWith(const Text &typed, int from) {
     return -1;
 }
 
-// The choice whose whole value was typed, else the same number, else the first that begins so; -1: none. A
-// space behind is ignored.
+// The choice whose whole value was typed, else one that says the same, else the first that begins so; -1:
+// none. A space behind is ignored.
 int meantBy(const Text &word) {
     const Edit &e = edit();
     int equal = -1, found = -1;
@@ -148,7 +148,7 @@ int meantBy(const Text &word) {
         if (!canBeChosen(i)) continue;
         const Choice &choice = e.choices[size_t(i)];
         if (choice.value.size() <= word.size() && dialogs::beginsWith(choice.value + ' ', word)) return i;
-        if (equal < 0 && choice.kind == Choice::Value && isNumberOf(choice.value, word)) equal = i;
+        if (equal < 0 && choice.kind == Choice::Value && isMeantBy(word, choice.value)) equal = i;
         if (found < 0 && dialogs::beginsWith(choice.shown + ' ', word)) found = i;
     }
     return equal < 0 ? found : equal;
@@ -289,11 +289,13 @@ void loadChoices() {
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
 }
 
-bool isNumberOf(const Text &value, const Text &typed) {
+bool isMeantBy(const Text &typed, const Text &value) {
     const Edit &e = edit();
-    if (e.definition.dataType != NumberType || !dialogs::beginsWith(value, typed)) return false;
-    Text number = typed;
-    return findValue(NumberType, e.host->cursor().document()->formatsInUse(), value, number).number > 0;
+    if (e.isText() || typed.empty() || !dialogs::beginsWith(value, typed)) return false;
+    if (e.definition.dataType != NumberType)
+        return !isdigit(uint8_t(typed.back())) || !isdigit(uint8_t(value[typed.size()]));
+    Text number = value.substr(0, value.find_first_not_of("0123456789.,'\xD5", typed.size()));
+    return findValue(NumberType, e.host->cursor().document()->formatsInUse(), typed, number).number > 0;
 }
 
 int firstHeld() {

@@ -156,8 +156,9 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 // ---- Value lists (choices.cpp)
 void loadChoices();
 int firstHeld(); // the first choice that is the field's value; else 0
-// Of a number field: "-1" means -1,00, and not -1,75 above it.
-bool isNumberOf(const Text &value, const Text &typed);
+// Of a number, date or time: "-1" means -1,00 and not -1,75, "10" also 10 %, "1/1" means 1/1/2026 and not
+// 1/10/2026.
+bool isMeantBy(const Text &typed, const Text &value);
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

@@ -105,8 +105,8 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
-// People know a customer's number or the name beside it. The whole value counts first, then an equal number,
-// then beginnings of what was typed to find it.
+// People know a customer's number or the name beside it. The whole value counts first, then one that says
+// the same, then beginnings of what was typed to find it.
 int find(const Text &typed, bool wholeOnly) {
     const std::vector<Choice> &choices = edit().choices;
     const auto begins = [&](std::string_view text, size_t from) {
@@ -118,7 +118,7 @@ int find(const Text &typed, bool wholeOnly) {
         if (kind != Choice::Value) continue;
         const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
         const int now = IUMagIDString(value, typed) == 0            ? 4
-                        : isNumberOf(value, typed)                  ? 3
+                        : isMeantBy(typed, value)                   ? 3
                         : begins(value, 0)                          ? 2
                         : begins(shown, 0) || begins(shown, second) ? 1
                                                                     : 0;
@@ -139,8 +139,11 @@ void mark(int row) {
 // Who types 2 into a number means 2, and not the 20 that begins so: that is only brought into view.
 bool isWhole(const Text &typed) {
     const Edit &e = edit();
-    return e.definition.dataType == NumberType &&
-           Intl_NumStrToNRec(typed, e.host->cursor().document()->formatsInUse()).status == NumberRec::Good;
+    const IntlFormats &formats = e.host->cursor().document()->formatsInUse();
+    const auto type = DataType(e.definition.dataType);
+    int32_t value = 0;
+    if (type == NumberType) return Intl_NumStrToNRec(typed, formats).status == NumberRec::Good;
+    return (type == DateType || type == TimeType) && Intl_StrToInt(type, typed, formats, value);
 }
 
 void selectTyped() {

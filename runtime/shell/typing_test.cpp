@@ -819,6 +819,8 @@ value list Diottrie
   50,00
   5,0
   12,5
+  300
+  30 %
 field Lente number
 field Nota text
 field Menu number
@@ -832,8 +834,9 @@ record
     const struct {
         const char *typed, *after;
         bool goes = false; // down the list
-    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,7"}, {"-1,7", "-1,75", true}, {"7", "7"}, {"5", "5,0"},
-                 {"50", "50,00"}, {"12", "12"}};
+    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,7"}, {"-1,7", "-1,75", true},
+                 {"7", "7"},      {"5", "5,0"},     {"50", "50,00"},
+                 {"12", "12"},    {"3", "3"},       {"30", "30 %"}};
     for (const bool finds : {false, true}) {
         if (finds) program.choose(Do::ModeMenu, Do::FindMode.item);
         for (const auto &[typed, after, goes] : cases) {
@@ -859,6 +862,41 @@ record
     typing.start(20);
     program.key(Qt::Key_Tab);
     EXPECT_EQ(program.value("Menu"), "-1,00");
+}
+
+TEST(Typing, AListAddsTheYearOrTheMinutesButNoDigitToWhatWasTyped) {
+    Program program(R"(
+value list Giorni
+  1/10/2024
+  1/1/2025
+  2/12/2024
+value list Ore
+  10:00
+  1:30
+  2:45
+field Giorno date
+field Ora time
+layout Scheda
+  body 300
+    field Giorno 10 10 100 18 popup Giorni
+    field Ora 10 40 100 18 popup Ore
+record
+)");
+    const struct {
+        const char *field, *typed, *after;
+    } cases[] = {{"Giorno", "1/1", "01/01/2025"},
+                 {"Giorno", "1/1/", "01/01/2025"},
+                 {"Giorno", "2", "02/12/2024"},
+                 {"Giorno", "2/12/20", "02/12/2020"},
+                 {"Giorno", "2/1/2024", "02/01/2024"},
+                 {"Ora", "1", "1:30"},
+                 {"Ora", "2:4", "2:4"}};
+    for (const auto &[field, typed, after] : cases) {
+        program.click(field);
+        program.type(QString(typed) + '\n');
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_EQ(program.value(field), after) << typed;
+    }
 }
 
 TEST(Typing, ADoubleClickBesideANumberReplacesAllOfIt) {
