@@ -1282,12 +1282,12 @@ table Vasi | Prezzo
 TEST(Typing, ScriptsStoreWhatIsBeingTypedOnlyForWhatFollowsFromIt) {
     const struct {
         const char *field, *typed, *script, *edited, *result, *value;
-    } cases[] = {{"Vasi", "7", "Periodo", "no text", "Al", "5"},
-                 {"Vasi", "50", "Troppo", "3", "Vasi", "3"},
-                 {"Scadenza", "1/5/26", "Tardi", "", "Scadenza", ""},
-                 {"Vasi", "500", "Conta", "500", "Giri", "16"},
-                 {"Codice", "B", "Sconta", "B", "Prezzo", "5"},
-                 {"Parti::Vasi", "6", "Somma", "6", "Giri", "30"}};
+    } cases[] = {
+        {"Vasi", "7", "Periodo", "no text", "Al", "5"},      {"Vasi", "50", "Troppo", "3", "Vasi", "3"},
+        {"Scadenza", "1/5/26", "Tardi", "", "Scadenza", ""}, {"Vasi", "500", "Conta", "500", "Giri", "16"},
+        {"Codice", "B", "Sconta", "B", "Prezzo", "5"},       {"Codice", "B", "Prende", "B", "Giri", "20"},
+        {"Vasi", "7", "Costa", "7", "Giri", "70"},           {"Codice", "B", "Costa", "B", "Giri", "60"},
+        {"Parti::Vasi", "6", "Somma", "6", "Giri", "30"}};
     for (const auto &[field, typed, script, edited, result, value] : cases) {
         SCOPED_TRACE(script);
         Program program(R"(
@@ -1324,6 +1324,11 @@ script Conta
   loop
     set Giri = Giri + 1
     exit loop if Giri > Importo
+field Costo number = Vasi * Articoli::Prezzo
+script Prende
+  set Giri = Articoli::Prezzo
+script Costa
+  set Giri = Costo
 script Sconta
   set Prezzo = 5
 field Parte number
