@@ -342,6 +342,7 @@ TEST_F(ArchivesTest, BackUpAndRestore) {
     });
     EXPECT_TRUE(ScegliArchivio().isEmpty());
     EXPECT_EQ(sql(file, "SELECT count(*) FROM MAIN"), items);
+    EXPECT_EQ(session().sArchivioCorrente, file) << "the next records would go into the copy";
     session().sArchivioCorrente.clear();
 }
 

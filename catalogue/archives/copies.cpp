@@ -2,6 +2,7 @@
 #include "catalogue/archives/dialogs.h"
 #include "catalogue/archives/files.h"
 #include "catalogue/core/ini.h"
+#include "catalogue/core/session.h"
 #include "catalogue/core/util.h"
 
 #include <QBoxLayout>
@@ -218,6 +219,9 @@ QString RecuperaCopia(const QString &folder) {
             "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
         return tellNotRestored();
     if (!CopiaArchivio(chosen, target, target)) return tellNotRestored();
+    // Who had opened the copy to look at it goes on in the archive, and not in its copy.
+    QString &open = session().sArchivioCorrente;
+    if (bStessoFile(open, chosen)) open = target;
     iMessaggio("Recupero copia di sicurezza eseguito!", 0);
     return sNomeFile(target);
 }
