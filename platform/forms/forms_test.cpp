@@ -773,6 +773,7 @@ TEST(Questions, ALetterAnswersWithAltOnlyAndEnterBehindItSaysNo) {
         {"sn", Qt::Key_Escape, {}, Answer::No},
         {"sn", Qt::Key_S, Qt::AltModifier, Answer::Yes},
         {"S.", Qt::Key_Space, {}, Answer::No},
+        {"a\t1\t", Qt::Key_Space, {}, Answer::No},
         {"si", Qt::Key_Return, {}, Answer::Yes}}; // as "premere SI" asks for
     for (const auto &[typed, key, modifiers, answer] : keys) {
         QTimer::singleShot(0, [typed = typed, key = key, modifiers = modifiers] {

@@ -34,8 +34,19 @@ protected:
         const QString typed = event->text();
         if (isCommand(*event) || typed.isEmpty() || !typed[0].isPrint() || typed[0].isSpace())
             return QMessageBox::keyPressEvent(event);
-        if (escapeButton() && !QString("SIÌ").contains(typed.toUpper())) escapeButton()->setFocus();
+        if (!escapeButton() || QString("SIÌ").contains(typed.toUpper())) return;
+        escapeButton()->setFocus();
+        sinceTyped_.start();
     }
+    // A Tab right behind a letter is typed on, too: it would lead from No to Yes.
+    bool focusNextPrevChild(bool next) override {
+        constexpr int Pause = 1000; // milliseconds
+        return (sinceTyped_.isValid() && sinceTyped_.elapsed() < Pause) ||
+               QMessageBox::focusNextPrevChild(next);
+    }
+
+private:
+    QElapsedTimer sinceTyped_;
 };
 
 class RealQuestions : public Questions {
