@@ -290,7 +290,8 @@ QVariant TimeEdit::read(const QString &typed) const {
         for (qsizetype at = text.size() - 2; at > 0; at -= 2)
             text.insert(at, ':');
     auto parts = separated.match(text);
-    const bool minutesFirst = parts.hasMatch() && parts.capturedLength(3) == 0 && of_ != Of::Film;
+    const bool minutesFirst = parts.hasMatch() && parts.capturedLength(3) == 0 &&
+                              (of_ != Of::Film || parts.captured(1).toLongLong() >= 10);
     if (!parts.hasMatch()) parts = units.match(text);
     if (!parts.hasMatch()) return {};
     const auto part = [&](int i) { return parts.captured(i).toLongLong(); };

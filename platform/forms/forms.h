@@ -251,7 +251,7 @@ protected:
 
 // "1:45:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". "105" alone is minutes,
 // but of a track "412" is 4:12. "1:30" is hours and minutes of a film, minutes and seconds of a disc or
-// track.
+// track; no film lasts ten hours, so "45:30" is minutes and seconds of each.
 class TimeEdit : public ValueEdit {
     Q_OBJECT
 public:

@@ -487,6 +487,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
                  {&film, "1:45:00", "1:45:00"},
                  {&film, "1:30", "1:30:00"},
                  {&film, "0130", "1:30:00"},
+                 {&film, "45:30", "0:45:30"},
                  {&film, "105", "1:45:00"},
                  {&film, "0:75:00", "1:15:00"},
                  {&film, "1h 45m", "1:45:00"},
