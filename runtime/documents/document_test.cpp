@@ -380,6 +380,33 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
     }
 }
 
+// Made together, they use each other.
+TEST(Relationships, FilesOfOneFolderAreNoCopiesOfEachOther) {
+    namespace fs = std::filesystem;
+    for (const bool isCopied : {false, true}) {
+        QTemporaryDir folder;
+        const fs::path root = folder.path().toStdString(), former = root / "2026/Ordini.TB3",
+                       clients = root / "2026/Clienti.TB3", lines = root / "2026/Righe.TB3",
+                       now = root / "2027/Ordini di Marco.TB3";
+        fs::create_directory(former.parent_path());
+        fs::create_directory(now.parent_path());
+        Document *orders = *createDocument(former), *used = *createDocument(clients);
+        relate(*orders, *used, "Clienti");
+        relate(*orders, **createDocument(lines), "Righe");
+        relate(**createDocument(root / "2026/Offerte.TB3"), *used, "Clienti");
+        closeAll();
+        fs::copy(former, now);
+        if (!isCopied) fs::remove(former);
+        engine::Cursor elsewhere; // a colleague works in it
+        ASSERT_EQ(engine::open(isCopied ? former : lines, false, elsewhere), engine::kOk);
+        Answers answers;
+        answers.files = {""};
+        EXPECT_EQ(relatedPath(**openDocument(now), "Clienti"), isCopied ? "" : clients);
+        EXPECT_EQ(answers.files.empty(), isCopied);
+        closeAll();
+    }
+}
+
 TEST(Relationships, AFileThatWasShownServesItsDocumentUntilThatHasItsOwn) {
     namespace fs = std::filesystem;
     for (const fs::path lines : {"Righe.TB3", "Archivio/Righe.TB3"}) {

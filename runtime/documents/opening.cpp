@@ -10,6 +10,7 @@
 #include "runtime/documents/storedrecords.h"
 
 #include <QFileInfo>
+#include <QRandomGenerator>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -264,6 +265,7 @@ void countUse(Document &document, bool opens) {
     if (!DBGetRecord(file, at::Use, info)) {
         values[OldestSystems] = values[OldestSystems + 2] = INT32_MAX;
         values[FileInfoRecord::Made] = int32_t(now);
+        values[FileInfoRecord::Mark] = int32_t(QRandomGenerator::global()->generate());
     }
     const auto add = [&](size_t place, int64_t more) {
         values[place] = int32_t(std::min<int64_t>(int64_t(values[place]) + more, INT32_MAX));

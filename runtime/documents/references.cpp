@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 namespace documents {
 namespace {
@@ -90,22 +91,44 @@ QString relativeFolder(QString folder, Text path) {
     return folder;
 }
 
-// A copy is as old as the original, whatever it is called. So may be the files that it names.
-bool isSameSolution(const QFileInfo &file, const Document &document, const Text &named) {
-    const Document *open = documentAt(file.canonicalFilePath().toStdString());
-    FileSlot own = document.read(), other = open ? open->read() : FileSlot(), items;
-    if (!open && !DBOpenFile(other, file.filePath().toStdString(), true)) return false;
-    FileInfoRecord copy, original;
-    if (!DBGetRecord(own, at::Use, copy) || !DBGetRecord(other, at::Use, original) ||
-        copy.values[FileInfoRecord::Made] != original.values[FileInfoRecord::Made] ||
-        !DBFindPtr(other, at::FileReferences + at::store::Items, items))
-        return false;
+std::vector<Text> namedFiles(FileSlot &file) {
+    FileSlot items;
+    std::vector<Text> names;
+    if (!DBFindPtr(file, at::FileReferences + at::store::Items, items)) return names;
     Bytes key, name;
     while (DBNextKey(items, key))
-        if (DBBigGet(other, at::FileReferences + at::store::Items + key + itemPartKey("NAME"), name) &&
-            EqualString(ByteReader(name).pstr(), named))
-            return true;
-    return false;
+        if (DBBigGet(file, at::FileReferences + at::store::Items + key + itemPartKey("NAME"), name))
+            names.push_back(ByteReader(name).pstr());
+    return names;
+}
+
+bool contains(const std::vector<Text> &names, const Text &name) {
+    return std::ranges::any_of(names, [&](const Text &each) { return EqualString(each, name); });
+}
+
+// What the files of a folder name that began as the same solution as this one, whatever they are called.
+std::vector<Text> namedByOriginals(const QString &folder, const Document &document) {
+    const QFileInfo copy(QString::fromStdString(document.path()));
+    FileSlot own = document.read();
+    FileInfoRecord made;
+    if (!DBGetRecord(own, at::Use, made)) return {};
+    const std::vector<Text> ownNames = namedFiles(own);
+    std::vector<Text> names;
+    for (const QFileInfo &file : QDir(folder).entryInfoList({"*." + copy.suffix()}, QDir::Files)) {
+        if (file == copy) continue;
+        const Document *open = documentAt(file.canonicalFilePath().toStdString());
+        FileSlot other = open ? open->read() : FileSlot();
+        if (!open && !DBOpenFile(other, file.filePath().toStdString(), true)) {
+            // Somebody works in it, perhaps in the original; files that this one uses are others.
+            if (EngineError() == engine::kOpenElsewhere && !contains(ownNames, toText(file.fileName())))
+                return ownNames;
+            continue;
+        }
+        FileInfoRecord info;
+        if (DBGetRecord(other, at::Use, info) && info.isOfSameOrigin(made))
+            std::ranges::copy(namedFiles(other), std::back_inserter(names));
+    }
+    return names;
 }
 
 // What lay beside the document, or in a folder there, belongs to the original while that is still in its
@@ -120,10 +143,11 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     const QFileInfo copy(QString::fromStdString(document.path()));
     const QFileInfo original(entry(folder, toText(copy.fileName())));
     if (original.exists()) return original != copy; // people leave links to what they move
-    return std::ranges::any_of(QDir(folder).entryInfoList({"*." + copy.suffix()}, QDir::Files),
-                               [&](const QFileInfo &other) {
-                                   return other != copy && isSameSolution(other, document, reference.name);
-                               });
+    // Fields that are drawn ask again and again, and a folder may have hundreds of files.
+    static std::map<std::pair<int, QString>, std::vector<Text>> known; // by document and folder
+    const auto [at, isNew] = known.try_emplace({document.id(), folder});
+    if (isNew) at->second = namedByOriginals(folder, document);
+    return contains(at->second, reference.name);
 }
 
 } // namespace
