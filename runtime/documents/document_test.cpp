@@ -407,6 +407,46 @@ TEST(Relationships, FilesOfOneFolderAreNoCopiesOfEachOther) {
     }
 }
 
+// What opens is another machine's then.
+TEST(Relationships, AFileThatWasShownIsKnownAlsoWhenAColleagueSharesIt) {
+    struct Host : SharedFiles {
+        std::string file;
+        Failure begin() override { return {}; }
+        Failure commit(const std::vector<Change> &) override { return {}; }
+        void end(bool) override {}
+        Answer<File> open(const std::string &, const OpenOptions &) override {
+            File shared;
+            DBOpenFile(shared.slot, file, true);
+            return shared;
+        }
+        Answer<File> openAgain(Document &, const Text &) override { return {}; }
+        std::string hostedAs(const std::string &) override { return "tb3://a:1/Righe.TB3"; }
+        std::string findBeside(const Document &, const std::vector<Text> &) override { return {}; }
+        Failure waitForOthers(Document &) override { return {}; }
+        Use use(const Document &) override { return {}; }
+    } host;
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path root = folder.path().toStdString(), lines = root / "2026/Righe.TB3",
+                   now = root / "2027/Ordini.TB3";
+    fs::create_directory(lines.parent_path());
+    fs::create_directory(now.parent_path());
+    relate(**createDocument(root / "2026/Ordini.TB3"), **createDocument(lines), "Righe");
+    closeAll();
+    fs::copy(root / "2026/Ordini.TB3", now);
+    fs::copy(lines, host.file = root / "guest");
+    engine::Cursor elsewhere;
+    ASSERT_EQ(engine::open(lines, false, elsewhere), engine::kOk);
+    setSharedFiles(&host);
+    Answers answers;
+    answers.files = {lines};
+    for (int time : {1, 2}) {
+        EXPECT_EQ(relatedPath(**openDocument(now), "Righe"), host.hostedAs(lines)) << time;
+        closeAll();
+    }
+    setSharedFiles(nullptr);
+}
+
 TEST(Relationships, AFileThatWasShownServesItsDocumentUntilThatHasItsOwn) {
     namespace fs = std::filesystem;
     for (const fs::path lines : {"Righe.TB3", "Archivio/Righe.TB3"}) {

@@ -158,8 +158,8 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         // Other users of a host find it as before. One that another program has is back when that lets it go.
         if (!document.readOnly() && !isOnHost(document) && failure.code != Fail::FileLocked) {
             Action action;
-            if (Failure unwritten = replaceFileReference(document, reference, (*file)->path()))
-                return unwritten;
+            const std::string place = isOnHost(**file) ? path : (*file)->path();
+            if (Failure unwritten = replaceFileReference(document, reference, place)) return unwritten;
             if (Failure unwritten = action.commit()) return unwritten;
         }
         return file;
