@@ -340,28 +340,31 @@ TEST(Design, LabelsFitThePaper) {
           refused /* a strip stays: go on */});
     EXPECT_EQ(designer.window().layout().height(), 142);
 
+    // Stickers stay as large as they are, whatever the other pages are printed like.
     pages::Setup setup = pages::setupOf(designer.document());
-    for (const int scale : {73, 150}) { // the stickers stay as large as they are
+    std::tie(setup.width, setup.height) = std::pair(842, 1191);
+    for (const int scale : {73, 99, 101, 150}) {
         setup.print.scale = int16_t(scale);
+        setup.print.portrait = scale != 73;
         ASSERT_FALSE(pages::setSetup(designer.document(), setup));
-        const Layout scaled = make({[] { click(1); }});
-        EXPECT_NEAR(scaled.height() * scale / 100.0, sheet.height(), 0.5);
-        EXPECT_NEAR(scaled.header.columnWidth * scale / 100.0, sheet.header.columnWidth, 0.5);
-        pages::Options options = setup.options(scaled);
-        options.kind = pages::EmptyForm;
-        const Rect16 room = pages::Pages(designer.document(), scaled, options).printable(1);
-        EXPECT_EQ(room.height() / scaled.height(), 7);
-
-        pages::Setup ofList = setup; // later
-        ofList.print.scale = 90;
-        ofList.print.portrait = false;
-        for (const Layout *labels : {&sheet, &scaled}) {
-            const pages::Options printed = ofList.options(*labels);
-            EXPECT_EQ(printed.scale, labels == &sheet ? 100 : scale);
-            EXPECT_EQ(printed.sheet.width, 595);
+        Layout enlarged = sheet; // as former files have them, which were printed to that scale
+        enlarged.header.columnWidth = int16_t(std::lround(sheet.header.columnWidth * 100.0 / scale));
+        enlarged.parts[0].height = int16_t(std::lround(sheet.height() * 100.0 / scale));
+        EXPECT_EQ(setup.options(enlarged).scale, scale);
+        EXPECT_EQ(setup.options(own).scale, scale) << "sizes of one's own are for any paper";
+        for (const Layout &labels : {sheet, make({[] { click(1); }})}) {
+            pages::Options options = setup.options(labels);
+            EXPECT_EQ(options.scale, 100);
+            EXPECT_EQ(options.sheet.width, 595);
+            options.kind = pages::EmptyForm;
+            const Rect16 room = pages::Pages(designer.document(), labels, options).printable(1);
+            EXPECT_EQ(room.height() / labels.height(), 7);
+            EXPECT_EQ(room.width(), 3 * labels.header.columnWidth);
         }
-        EXPECT_EQ(ofList.options(own).scale, 90) << "sizes of one's own are for any paper";
     }
+    Layout forA3 = sheet;
+    forA3.header.margins.right += 842 - 595;
+    EXPECT_EQ(setup.options(forA3).sheet.width, 842) << "its labels would be cut off on smaller paper";
     designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
     const Layout &drawn = editorOf(designer.document()).layout();
     const int height = drawn.height();

@@ -7,7 +7,7 @@
 namespace design {
 namespace {
 
-constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413, OtherPaper = 3419;
+constexpr int16_t TooWide = 3404, TooHigh = 3405, LeavesStrip = 3413;
 
 int points(int tenths) {
     return int(std::lround(tenths / 100.0 * PointsPerCentimetre));
@@ -24,26 +24,17 @@ int heightOf(double exact, int room, int down) {
 }
 
 // The layout's own margins are the sheet's. Answers a label's width and height.
-std::optional<Rect16> useSheet(Document &document, Layout &layout, const pages::LabelSheet &sheet) {
-    const pages::Setup setup = pages::setupOf(document);
-    const pages::Sheet paper = setup.sheet();
-    const double unit = centimetre(document, layout) / 100; // a tenth of a millimetre
-    const auto onLayout = [&](int onPaper) { return onPaper * 100 / setup.print.scale; };
-    const auto onPaper = [&](int onLayout) { return (onLayout * setup.print.scale + 99) / 100; };
-    const int left = points(sheet.left), top = points(sheet.top),
-              width = int(std::lround(sheet.width * unit));
-    const int across = onLayout(paper.width) - onLayout(left), down = onLayout(paper.height) - onLayout(top);
-    const int step = std::min(int(std::lround(sheet.step * unit)), across / sheet.across);
-    const int height = heightOf(sheet.height * unit, down, sheet.down);
-    if (step < width - 1 || height < sheet.height * unit - 1)
-        return questions().report(OtherPaper), std::nullopt;
+Rect16 useSheet(Layout &layout, const pages::LabelSheet &sheet) {
+    const pages::Sheet paper;
+    const int left = points(sheet.left), top = points(sheet.top), across = paper.width - left,
+              step = std::min(points(sheet.step), across / sheet.across);
+    const int height = heightOf(sheet.height / 100.0 * PointsPerCentimetre, paper.height - top, sheet.down);
     layout.header.flags |= FixedMargins;
-    layout.header.margins = {int16_t(left), int16_t(top),
-                             int16_t(paper.width - onPaper(onLayout(left) + sheet.across * step)),
-                             int16_t(paper.height - onPaper(onLayout(top) + sheet.down * height))};
+    layout.header.margins = {int16_t(left), int16_t(top), int16_t(across - sheet.across * step),
+                             int16_t(paper.height - top - sheet.down * height)};
     layout.header.columns = int16_t(sheet.across);
     layout.header.columnWidth = int16_t(step);
-    return Rect16{0, 0, int16_t(std::min(step, width)), int16_t(height)};
+    return {0, 0, int16_t(std::min(step, points(sheet.width))), int16_t(height)};
 }
 
 } // namespace
@@ -92,9 +83,9 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
             dialog.enable(item, dialog.checked(Own));
     };
     while (confirmed(dialog, update)) {
-        std::optional<Rect16> label;
+        Rect16 label;
         if (dialog.checked(Standard)) {
-            label = useSheet(document, layout, pages::LabelSheets[dialog.choice(Sizes) - 1]);
+            label = useSheet(layout, pages::LabelSheets[dialog.choice(Sizes) - 1]);
         } else {
             const double high = dialog.real(Height);
             const int across = dialog.number(Across),
@@ -106,9 +97,8 @@ std::optional<Rect16> askLabels(Document &document, Layout &layout) {
             layout.header.columnWidth = int16_t(width / across);
             label = Rect16{0, 0, layout.header.columnWidth, int16_t(height)};
         }
-        if (!label) continue;
         layout.header.flags |= InColumns;
-        addPart(layout, Body, label->height());
+        addPart(layout, Body, label.height());
         return label;
     }
     return {};

@@ -1,5 +1,7 @@
 #include "runtime/pages/labels.h"
 
+#include "runtime/pages/pages.h"
+
 #include <cmath>
 
 namespace pages {
@@ -12,11 +14,14 @@ int scaleOfLabels(const Layout &layout, int usual) {
     const auto isNear = [](double points, int tenths, double off) {
         return std::abs(points - tenths / 100.0 * PointsPerCentimetre) < off;
     };
+    const int room = Sheet().width - header.margins.left - header.margins.right;
     for (const LabelSheet &sheet : LabelSheets) {
-        const double scale = sheet.step / 100.0 * PointsPerCentimetre / header.columnWidth;
+        const double step = sheet.step / 100.0 * PointsPerCentimetre, scale = step / header.columnWidth;
         if (header.columns == sheet.across && isNear(layout.parts[0].height * scale, sheet.height, Rounded) &&
-            isNear(header.margins.left, sheet.left, Moved) && isNear(header.margins.top, sheet.top, Moved))
-            return std::abs(scale * 100 - usual) < 1.5 ? usual : int(std::lround(scale * 100));
+            isNear(header.margins.left, sheet.left, Moved) && isNear(header.margins.top, sheet.top, Moved) &&
+            room > sheet.across * step - 2 * Moved) // else they were made for larger paper
+            return std::abs(step * 100 / usual - header.columnWidth) < 1 ? usual
+                                                                         : int(std::lround(scale * 100));
     }
     return 0;
 }
