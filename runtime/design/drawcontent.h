@@ -139,8 +139,10 @@ private:
     // ---- Typing
     void editText(LaidObject object,
                   const MousePress *press); // without an id: a new one, stored when something is typed
-    void typeNew(Rect16 rect);              // in points; as wide as its text unless drawn wider
-    void placeText(StyledText text);        // where its object is now, at this zoom
+    // There a letter's box, which is as high as its page, leaves room for other texts.
+    bool isBelowLines(const LaidObject &text, int v);
+    void typeNew(Rect16 rect);       // in points; as wide as its text unless drawn wider
+    void placeText(StyledText text); // where its object is now, at this zoom
     bool textKey(const KeyPress &key);
     void followCaret(); // for the spelling, which hears of no click and no command
 

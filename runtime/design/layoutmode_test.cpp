@@ -121,6 +121,25 @@ TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {
     EXPECT_EQ(layout().height(), rect(2).bottom);
 }
 
+TEST_F(LayoutMode, OtherTextsStandBelowALettersLines) {
+    const auto typeAt = [&](int v, const char *text) {
+        editor().tool = Tool::Text;
+        designer.clickAt(at(250, v));
+        designer.type(text);
+        designer.key(Qt::Key_Escape);
+    };
+    editor().tool = Tool::Text;
+    designer.drag(at(200, 60), at(400, 320));
+    designer.type("Gentile <<Nome>>");
+    designer.key(Qt::Key_Escape);
+    ASSERT_GT(rect(2).height(), 200);
+    typeAt(64, ",");
+    ASSERT_EQ(layout().objects.size(), 3u);
+    typeAt(250, "Firma");
+    ASSERT_EQ(layout().objects.size(), 4u);
+    EXPECT_NEAR(rect(3).top, 250, 2);
+}
+
 TEST_F(LayoutMode, BarsAndRulerFollowWhatIsChanged) {
     QWidget &frame = designer.shell().frame();
     designer.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
