@@ -65,6 +65,15 @@ public:
             request.extras[i].value = values[i]();
     }
 
+protected:
+    // While the rest of a path is proposed, the list may keep a file whose name was only the beginning of
+    // what is typed: that one would be replaced.
+    void accept() override {
+        if (acceptMode() == AcceptSave && QFileInfo(selectedFiles().value(0)).isFile())
+            findChild<QTreeView *>("treeView")->selectionModel()->clearSelection();
+        QFileDialog::accept();
+    }
+
 private:
     QStringList filters;
     QString place; // that no folder has

@@ -292,6 +292,32 @@ TEST(FileDialog, TheWindowHasTheKeysAgainAfterAFileIsReplaced) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.hasFocus(); }));
 }
 
+TEST(FileDialog, SavesUnderTheNameThatIsTypedWhateverTheListKeeps) {
+    const QTemporaryDir folder;
+    ASSERT_TRUE(QFile(folder.filePath("soci.txt")).open(QFile::WriteOnly));
+    FileRequest request{.save = true,
+                        .prompt = "Salva",
+                        .path = folder.filePath("soci.txt"),
+                        .types = {{"Testo", "*.txt"}},
+                        .extras = {}};
+    QTimer::singleShot(0, [&] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        auto *name = dialog->findChild<QLineEdit *>("fileNameEdit");
+        {
+            const QSignalBlocker unheard(name);
+            name->setText(folder.filePath("soci2.txt"));
+        }
+        ASSERT_EQ(dialog->selectedFiles().value(0), folder.filePath("soci.txt"));
+        QTimer::singleShot(0, [] {
+            if (QWidget *question = QApplication::activeModalWidget()) question->close();
+        });
+        QMetaObject::invokeMethod(dialog, "accept");
+        if (dialog->isVisible()) dialog->reject();
+    });
+    EXPECT_TRUE(StdFile(request));
+    EXPECT_EQ(QFileInfo(request.path).fileName().toStdString(), "soci2.txt");
+}
+
 TEST(Sound, RefusesWhatItCannotPlay) {
     const Bytes wave(
         "RIFF\x28\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x22\x56\0\0\x44\xAC\0\0\2\0\x10\0data\4\0\0\0\0\0\1\0", 48);
