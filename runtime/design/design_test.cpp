@@ -279,7 +279,8 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
 }
 
 TEST(Design, ALongLetterHasRoomOnItsLayout) {
-    Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
+    Designer designer(
+        "field Nome text\nlayout Scheda\n  body 300\nrecord\n  Nome: Anna\nrecord\n  Nome: Bruno\n");
     const auto make = [&](const QString &text) {
         User user({[] { click(10); }, [] { click(1); },
                    [&] { qobject_cast<QPlainTextEdit *>(item(12))->setPlainText(text); }, [] { click(1); }});
@@ -303,6 +304,12 @@ TEST(Design, ALongLetterHasRoomOnItsLayout) {
     const Layout small = make("Gentile <<Nome>>");
     EXPECT_EQ(small.height(), 595 - 72) << "or each letter would take two sheets";
     EXPECT_EQ(small.objects[0].rect.right, 420 - 72);
+    for (const pages::Sheet &sheet : {setup.sheet(), pages::Sheet{842, 1191}}) {
+        pages::Pages letters(designer.document(), small, {.sheet = sheet});
+        while (letters.next()) {
+        }
+        EXPECT_EQ(letters.count(), 2) << "a sheet for each";
+    }
 }
 
 TEST(Design, LabelsFitThePaper) {

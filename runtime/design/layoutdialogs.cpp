@@ -164,7 +164,8 @@ bool addLetter(Document &document, Layout &layout) {
     if (!text) return false;
     constexpr int Edge = 36;
     const Rect16 page = printableArea(document, layout);
-    addPart(layout, Body, std::min(700, page.height()));
+    const int body = addPart(layout, Body, std::min(700, page.height()));
+    layout.parts[size_t(body)].flags |= BreaksBefore; // on larger paper too each has its own sheet
     // As high as the page: values may have any number of lines, and what follows them is not to be cut off.
     const Rect16 box{Edge, Edge, int16_t(std::min(500, page.width())), int16_t(layout.height() - Edge)};
     const int object = addText(document, layout, *text, box, defaultFormats(document).text);
