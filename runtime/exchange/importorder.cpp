@@ -1,6 +1,7 @@
 #include "runtime/exchange/import.h"
 
 #include <algorithm>
+#include <map>
 
 namespace exchange {
 namespace {
@@ -121,14 +122,16 @@ Text headingOf(const Column &column) {
     return heading;
 }
 
-// What the columns were called that the fields took then; empty for the others.
-std::vector<Text> formerHeadings(Document &document, const Bytes &script) {
-    std::vector<Text> headings;
+// By field, what the column was called that it took then.
+std::map<Bytes, Text> formerHeadings(Document &document, const Bytes &script) {
+    std::map<Bytes, Text> headings;
     FileSlot list;
     if (!findOrder(document, script, list)) return headings;
     FileSlot below = list;
-    for (Bytes key; DBNextKey(list, key);)
-        DBGet(below, key + at::imported::Heading, headings.emplace_back());
+    Text entry, heading;
+    for (Bytes key; DBNext(list, key, entry);)
+        if (entry.size() > 1 && DBGet(below, key + at::imported::Heading, heading))
+            headings[entry.substr(1)] = heading;
     return headings;
 }
 
@@ -206,20 +209,20 @@ Arrangement usualArrangement(Document &document, const ImportSettings &settings,
 
 bool hasOtherColumns(Document &document, const std::vector<Column> &columns, bool fromSolution,
                      const Bytes &script) {
-    const std::vector<Text> former = formerHeadings(document, script);
+    const std::map<Bytes, Text> former = formerHeadings(document, script);
     std::vector<Text> now;
     std::ranges::transform(columns, std::back_inserter(now), headingOf);
-    if (std::ranges::all_of(former, &Text::empty) || std::ranges::all_of(now, &Text::empty)) return false;
-    const ImportOrder last = storedOrder(document, script);
-    ImportOrder order = arranged(document, columns, Arrangement::LastOrder, fromSolution, script);
-    order.resize(std::max(order.size(), now.size()));
+    if (former.empty() || std::ranges::all_of(now, &Text::empty)) return false;
+    const ImportOrder order = arranged(document, columns, Arrangement::LastOrder, fromSolution, script);
     bool isKnown = false;
-    for (size_t row = 0; row < std::min(former.size(), last.size()); ++row) {
-        if (former[row].empty()) continue;
-        const bool stays = row < now.size() && now[row] == former[row];
-        const auto at = size_t(std::ranges::find(now, former[row]) - now.begin());
-        if (!stays && at < now.size() && order[at].field != last[row].field) return true;
-        isKnown |= at < now.size();
+    for (size_t row = 0; row < order.size(); ++row) {
+        const auto own = former.find(order[row].field);
+        if (own == former.end()) continue;
+        if (row < now.size() &&
+            (now[row] == own->second || fieldFor(document, columns[row]) == order[row].field))
+            isKnown = true;
+        else if (std::ranges::count(now, own->second) > 0)
+            return true;
     }
     return !isKnown;
 }

@@ -220,6 +220,7 @@ TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
         {"a.mer", "Eta,Nato il,Cliente 2027\n42,,Neri\n", false},
         {"a.mer", "Anzianita,Data,Cliente\n42,,Neri\n", false},
         {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", false},
+        {"a.mer", "Anni,Nascita,Nome\n42,,Neri\n", false},
         {"a.csv", "42,,Neri\n", false},
         {"a.mer", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
         {"a.mer", "Eta 2026,Via,Nato,Cliente\n42,x,,Neri\n", true},
