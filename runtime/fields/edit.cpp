@@ -122,11 +122,13 @@ void takeBack(Edit::Open &record) {
     if (!revertEdit(record.cursor)) action.commit();
 }
 
-// A script may give its copy a code of its own after it has left it.
+// What a copy shares is for a person to answer. A script may give its copy a code of its own after it has
+// left it, and one that hears errors itself would go on in the copy, in place of its next record.
 Failure endRecord(Edit::Open &record, Check check) {
+    const bool isScriptsMatter = isScriptRunning() && (record.isScripts || dialogs::doesScriptHearErrors());
     for (;;) {
         const Failure failure = endEdit(record.cursor, check);
-        if (failure.code != Fail::NotUnique || !record.isScripts || !isScriptRunning()) return failure;
+        if (failure.code != Fail::NotUnique || !(isScriptsMatter || record.mustEnd)) return failure;
         check.accepted.push_back({failure.field.field, Fail::NotUnique, true});
     }
 }
@@ -570,6 +572,8 @@ bool ActiveEdit::leave(Leave how) {
 void ActiveEdit::end() {
     if (leave()) return;
     closeField(); // without the value that was refused
+    for (Edit::Open &record : edit().records)
+        record.mustEnd = true;
     if (leave()) return;
     revertRecord(); // a related one may be the only one that is refused
     if (!leave()) revert();

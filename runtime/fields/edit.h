@@ -25,6 +25,7 @@ struct Edit : LiveField {
         RecordCursor cursor;
         bool inEdit = false;    // a new row's record begins when something is typed
         bool isScripts = false; // one has entered it, and no person has typed there since
+        bool mustEnd = false;   // a copy with what it shares: else it would be lost
     };
 
     FieldHost *host = nullptr;

@@ -308,6 +308,10 @@ script Rinumera
   set Numero = 7
 script Prima
   go to record first
+script Nuova
+  capture errors on
+  new record
+  set Numero = 9
 table Numero | Cliente
   118 | Anna
   117 | Bruno
@@ -326,6 +330,7 @@ table Numero | Cliente
                  {"none", Menu, "Carla", Menu, {Closes}, "", "118", "Corta"},
                  {"a script's copy", "Copia", "Carla", Menu, {Corrects}, "Numero", "118"},
                  {"left by a script", Menu, "Carla", "Prima", {Accepts}, "Cliente", "118"},
+                 {"left by a script that is told of errors", Menu, "Carla", "Nuova", {}, "Cliente", "118"},
                  {"a script's with a number of its own", "Rinumera", "", Menu, {}, "", "7"},
                  {"an old one", Nothing, "Carla", Menu, {}, "", "118"}};
     for (const auto &one : cases) {
@@ -367,4 +372,10 @@ table Numero | Cliente
     program.choose(Do::DuplicateRecord.menu, Do::DuplicateRecord.item);
     program.choose(Do::DeleteWithoutAsking.menu, Do::DeleteWithoutAsking.item);
     EXPECT_EQ(program.document().recordCount(), 2);
+
+    program.choose(Do::DuplicateRecord.menu, Do::DuplicateRecord.item);
+    program.type("Carla");
+    EXPECT_TRUE(program.shell().quit(true)); // the computer is shut down
+    program.restart();
+    EXPECT_EQ(program.document().recordCount(), 3);
 }
