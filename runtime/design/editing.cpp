@@ -133,21 +133,31 @@ static Point16 wayIntoRows(const Layout &before, const Layout &layout, const Blo
 }
 
 // Left behind, a portal's fields would show the first related record only, and a new row would replace it.
-// Locked ones go along, as they do with their part; what sticks out of the row was there before the portal.
+// Locked ones go along, as they do with their part. What the portal was only put down on stays: it lies
+// behind it, sticks out of the row or belongs to another portal.
 static void followPortals(const Layout &before, Layout &layout) {
-    for (const Block &block : blocksOf(layout)) {
-        const LaidObject &object = layout.objects[size_t(block.last)];
-        const int at = indexOf(before, object.id), around = at < 0 ? -1 : before.objects[size_t(at)].portal;
-        if (around < 0 || before.objects[size_t(at)].rect != object.rect) continue;
-        const LaidObject &former = before.objects[size_t(around)];
-        const Rect16 row = portalRows(before, around).first;
-        const bool belongs = object.relationship == former.relationship || object.stepCode ||
-                             unionRect(row, object.rect) == row;
-        const int portal = indexOf(layout, former.id);
-        if (!belongs || portal < 0) continue;
-        const Rect16 &from = former.rect, &to = layout.objects[size_t(portal)].rect;
-        if (to.width() == from.width() && to.height() == from.height())
-            moveBlock(layout, block, to.left - from.left, to.top - from.top);
+    for (int i = 0; i < int(before.objects.size()); ++i) {
+        const LaidObject &former = before.objects[size_t(i)];
+        const int portal = former.kind == LayoutObject::Portal ? indexOf(layout, former.id) : -1;
+        if (portal < 0) continue;
+        const Rect16 from = former.rect, to = layout.objects[size_t(portal)].rect;
+        if (to == from || to.width() != from.width() || to.height() != from.height()) continue;
+        const Rect16 row = portalRows(before, i).first;
+        for (const Block &block : blocksOf(layout)) {
+            const LaidObject &object = layout.objects[size_t(block.last)];
+            const int at = indexOf(before, object.id);
+            if (at < 0 || before.objects[size_t(at)].rect != object.rect ||
+                !row.contains(object.rect.topLeft()))
+                continue;
+            const bool isRelated = std::any_of(
+                layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
+                [&](const LaidObject &one) {
+                    return one.kind == LayoutObject::Field && one.relationship == former.relationship;
+                });
+            const bool isInRow = before.objects[size_t(at)].portal == i &&
+                                 (object.stepCode || (at > i && unionRect(row, object.rect) == row));
+            if (isRelated || isInRow) moveBlock(layout, block, to.left - from.left, to.top - from.top);
+        }
     }
     arrange(layout);
 }

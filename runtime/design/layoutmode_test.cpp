@@ -22,7 +22,8 @@ namespace {
 constexpr char Card[] =
     "value list Colori\n  Rosso\nfield Nome text\nfield Città text\nfield Tel text\n  repeats 4\nlayout "
     "Scheda\n  header 40\n  body 300\n    field Nome 10 60 110 78\n    field Città 10 90 110 108\n"
-    "layout Altro\n  body 100\nrelationship Stessi\n  match Nome = Nome\nrecord\n  Nome: Rossi\n";
+    "layout Altro\n  body 100\nrelationship Stessi\n  match Nome = Nome\n"
+    "relationship Vicini\n  match Città = Città\nrecord\n  Nome: Rossi\n";
 
 struct LayoutMode : testing::Test {
     Designer designer{Card};
@@ -426,6 +427,34 @@ TEST_F(LayoutMode, WhatStandsInAPortalsRowsGoesWhereItIsMoved) {
     EXPECT_EQ(layout().objects[1].portal, Row);
     editor().moveBy(-right, -down);
     EXPECT_EQ(rect(1), apart) << "the portal was put down on it";
+}
+
+TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
+    constexpr Rect16 Portal{240, 120, 480, 200}, Other{200, 220, 480, 300};
+    constexpr int Row = 2, Apart = 3;
+    editor().change([&](Layout &layout, Selection &) {
+        const auto through = [&](const char *name) {
+            return itemByName(designer.document(), ItemStore::Relationships, name);
+        };
+        addPortal(layout, through("Vicini"), Other, 4);
+        addPortal(layout, through("Stessi"), Portal, 4);
+        layout.objects[0].rect = {250, 122, 300, 145}; // sticks out of its row
+        layout.objects[0].relationship = layout.objects[Apart].relationship;
+        layout.objects[1].rect = {300, 100, 340, 110};
+    });
+    const Rect16 field = rect(0), label = rect(1);
+    editor().select({id(Apart)});
+    editor().moveBy(0, 100);
+    EXPECT_EQ(layout().objects[0].portal, Row) << "both have it in their row";
+    editor().moveBy(0, -100);
+    EXPECT_EQ(rect(0), field) << "it came from the one that was put down on the other";
+
+    editor().select({id(Apart)});
+    for (int i = 0; i < 30; ++i)
+        designer.key(Qt::Key_Up);
+    EXPECT_EQ(rect(Apart).top, Portal.top - 30);
+    EXPECT_EQ(rect(0), offsetRect(field, 0, -30));
+    EXPECT_NEAR(rect(1).top, label.top, 1) << "it was met on the way";
 }
 
 // On the line, a button that deletes a row would delete the whole record.
