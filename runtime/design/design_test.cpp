@@ -134,6 +134,19 @@ TEST(Design, ANewFieldRenamesNoOther) {
     EXPECT_EQ(names, "Tel Primo Due Tre Quattro ");
 }
 
+TEST(Design, NewFieldsJoinTheLayoutDuplicatesToo) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 100 18\n");
+    {
+        User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
+                   [] { click(6); }, [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    const std::vector<Bytes> fields = fieldsInOrder(designer.document());
+    ASSERT_EQ(fields.size(), 2u);
+    const Layout layout = *loadLayout(designer.document(), designer.window().layout().key);
+    EXPECT_EQ(std::ranges::count(layout.objects, fields[1], &LayoutObject::field), 1);
+}
+
 // Finds and groups by its values go on.
 TEST(Design, ATextThatIsWorkedOutStaysAText) {
     Designer designer(

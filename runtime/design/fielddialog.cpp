@@ -257,7 +257,7 @@ private:
         FieldEntry entry = m_entry;
         entry.name = dialogs::uniqueName(
             entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
-        change({{}, entry, m_field});
+        if (change({{}, entry, m_field})) m_made.push_back(m_field);
     }
 
     void remove() {
