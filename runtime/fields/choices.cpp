@@ -224,7 +224,8 @@ protected:
         }
         Edit &e = edit();
         if (e.kind != Edit::Menu || e.choices.empty()) return false;
-        if (isArrow(key)) {
+        const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
+        if (isArrow(key) || (chooses && e.letters.empty() && !shown.activeAction())) { // it marks the first
             e.letters.clear();
             const QAction *const before = shown.activeAction();
             menu->event(event);
@@ -241,9 +242,8 @@ protected:
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
             for (const char character : typed) // "1/2" may be one key
                 typeInMenu(character);
-        } else { // Return would mark the first one, and then choose it
-            const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
-            return chooses && !e.letters.empty() && !shown.activeAction();
+        } else { // what was typed fits none: Return would mark the first one, and then choose it
+            return chooses && !shown.activeAction();
         }
         m_hasFound = e.current >= 0;
         shown.setActiveAction(shown.actions().value(e.current)); // one for each choice

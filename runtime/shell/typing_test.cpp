@@ -568,6 +568,7 @@ file Prova.TB3
         int pause;
         const char *stored; // the value before, where nothing fits
     } cases[] = {
+        {"\r", fast, "In forno"}, // marks the first one
         {"in consegna", fast, "In consegna"},
         {"incassato", fast, "In consegna"},
         {"pagato", fast, "Pagato"},
