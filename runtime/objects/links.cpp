@@ -187,11 +187,10 @@ void followLinks() {
     bringUpToDate(*window, linksShown(*window, window->cursor()), false);
 }
 
-void updateLinks(DocumentWindow &window, bool allRecords) {
+void updateLinks(DocumentWindow &window, const Bytes &one) {
     if (!std::ranges::count(window.layout().objects, ContainerType, &LayoutObject::dataType)) return;
-    const RecordCursor &shown = window.cursor();
     const std::vector<Bytes> records =
-        allRecords ? recordsOf(window.document(), shown.list()) : std::vector{shown.record()};
+        one.empty() ? recordsOf(window.document(), window.cursor().list()) : std::vector{one};
     for (const Bytes &record : records) {
         RecordCursor cursor(window.document(), AllRecords);
         cursor.place(record);

@@ -48,8 +48,8 @@ struct PasteForm {
 };
 void addPasteForms(std::span<const PasteForm> forms);
 
-// Brings the links that the window shows up to date, of all found records or the current one, before they are
-// printed: manual ones and those in the rows of portals too. Not in an Action.
-void updateLinks(DocumentWindow &window, bool allRecords);
+// Brings the links that the window shows up to date, of one record or, without one, of all found,
+// before they are printed: manual ones and those in the rows of portals too. Not in an Action.
+void updateLinks(DocumentWindow &window, const Bytes &one);
 
 } // namespace objects

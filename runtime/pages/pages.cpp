@@ -341,6 +341,17 @@ Rect16 Pages::printable(int page) const {
     return offsetRect(d->printable, d->aside(page), 0);
 }
 
+Bytes Pages::recordOn(int page) const {
+    int position = 0;
+    for (const Placed &placed : d->pages.at(size_t(page) - 1).parts) {
+        const Piece &piece = placed.piece;
+        if (d->layout.parts[size_t(piece.part)].kind != Body || piece.position == position) continue;
+        if (position > 0) return {};
+        position = piece.position;
+    }
+    return position > 0 ? d->walk->recordAt(position) : Bytes();
+}
+
 void Pages::draw(Canvas &canvas, int page) const {
     const Page &drawn = d->pages.at(size_t(page) - 1);
     DrawSettings settings = d->settings(drawn.number);

@@ -46,6 +46,7 @@ public:
     void draw(Canvas &canvas, int page) const;
     QSize size() const;
     Rect16 printable(int page) const; // within its margins
+    Bytes recordOn(int page) const;   // of the found ones; empty where several stand there, or none
 
 private:
     struct State;

@@ -66,7 +66,7 @@ void tellMissingFiles(DocumentWindow &window) {
     if (!told.empty() && !dialogs::doesScriptHearErrors()) dialogs::noteError(0);
 }
 
-Failure printNow(DocumentWindow &window, const Setup &setup) {
+Failure printNow(DocumentWindow &window, const Setup &setup, bool byScript = false) {
     Document &document = window.document();
     const PrintSettings &print = setup.print;
     if (!print.toFile && !pages::hasPrinter(setup.printer)) return Fail::PrinterMissing;
@@ -74,10 +74,11 @@ Failure printNow(DocumentWindow &window, const Setup &setup) {
     pages::Options options = setup.options(window.layout());
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
+    if (!byScript) options.current.goTo(window.recordOnPage()); // in preview a person means what is seen
     if (options.kind == pages::Nothing) return Fail::MayNotPrint;
     if (options.kind != pages::EmptyForm) tellMissingFiles(window);
     if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm)
-        refresh(window, options.kind == pages::FoundRecords);
+        refresh(window, options.kind == pages::FoundRecords ? Bytes() : options.current.record());
     pages::Range range{.copies = print.copies, .collated = print.collate};
     if (!print.allPages) {
         range.first = print.firstPage;
@@ -129,7 +130,7 @@ Failure printCommand(CommandCall &call) {
         setup.print.toFile = setup.print.toFile && (named || hasBrought(document, Setting::PageSetup));
         setup.pdf = ownPdf(document);
     }
-    return printNow(*call.window, setup);
+    return printNow(*call.window, setup, call.step != 0);
 }
 
 bool canPrint(const CommandCall &call) {

@@ -12,8 +12,9 @@ using pages::Setup;
 
 void install(); // behind the menus and the scripts
 
-// Called before records are printed, to bring up to date what lies elsewhere; not in an Action.
-using Refresh = std::function<void(DocumentWindow &, bool allRecords)>;
+// Called before a record is printed, or all that are shown when it is empty, to bring up to date what lies
+// elsewhere; not in an Action.
+using Refresh = std::function<void(DocumentWindow &, const Bytes &record)>;
 void beforePrinting(Refresh refresh);
 
 // As the Print command does, with its dialog; for files that are opened only to be printed. Stores nothing.

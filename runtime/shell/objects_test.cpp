@@ -687,11 +687,11 @@ TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
     EXPECT_NE(*after.part("PICT"), *before.part("PICT"));
     const std::string value = program->value("Foto");
     QFile::remove(path("lettera.txt"));
-    objects::updateLinks(program->window(), true);
+    objects::updateLinks(program->window(), {});
     EXPECT_NE(program->value("Foto"), value) << "the record knows that its source is gone";
     EXPECT_EQ(*contents("Foto").part("PICT"), *after.part("PICT"));
     const std::string gone = program->value("Foto");
-    objects::updateLinks(program->window(), true);
+    objects::updateLinks(program->window(), {});
     EXPECT_EQ(program->value("Foto"), gone) << "and is left alone";
     {
         dialogs::User user({[] {

@@ -3,6 +3,7 @@
 #include "platform/toolbox/clipboard.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
+#include "runtime/printing/printing.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
@@ -153,6 +154,38 @@ TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
         EXPECT_EQ(pages::usualPrinter(), queue.Other);
         EXPECT_EQ(pages::setupOf(program.document()).printer, "");
     }
+}
+
+TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
+    const printers::TestQueue queue;
+    Program program((std::string(People) + "script Esce\n  print without dialog\n").c_str());
+    pages::setUsualPrinter(queue.Name);
+    pages::Setup setup = pages::setupOf(program.document());
+    setup.print.printKind = pages::CurrentRecord;
+    setup.updatesLinks = true;
+    ASSERT_FALSE(pages::setSetup(program.document(), setup));
+    int printed = 0;
+    printing::beforePrinting([&](DocumentWindow &window, const Bytes &record) {
+        RecordCursor cursor = window.cursor();
+        printed = cursor.goTo(record) ? cursor.number() : 0;
+    });
+    program.window().goToRecord(2);
+    ASSERT_TRUE(program.window().setMode(windows::Preview));
+    const auto expectPrinted = [&](int record, const char *why) {
+        printed = 0;
+        program.choose(2, 10);
+        EXPECT_EQ(printed, record) << why;
+        EXPECT_EQ(program.window().cursor().number(), 2) << why;
+    };
+    ASSERT_TRUE(program.window().goToPage(4));
+    expectPrinted(4, "its page");
+    run(program, "Esce");
+    EXPECT_EQ(printed, 2) << "a script prints the record that it works on";
+    const std::vector<LayoutName> names = layoutNames(program.document());
+    ASSERT_TRUE(program.window().goToLayout(names[1].key));
+    expectPrinted(2, "a page of several");
+    ASSERT_TRUE(program.window().setMode(windows::Browse));
+    expectPrinted(2, "no page");
 }
 
 std::string offered() { // by the print dialog

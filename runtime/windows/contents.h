@@ -51,6 +51,7 @@ public:
     virtual Book book() { return {m_window.cursor().number(), m_window.cursor().count()}; }
     virtual bool turnTo(int number) { return m_window.goToRecord(number); }
     virtual QImage picture() { return {}; }      // of the page, for the clipboard
+    virtual Bytes recordOnPage() { return {}; }  // when it is the only one there
     virtual QWidget *tools() { return nullptr; } // below the book; new, for the status area to keep
 
     // What is typed in it, apart from fields, is stored: something else comes. False: the person stays.

@@ -40,6 +40,7 @@ public:
     }
     bool turnTo(int page) override;
     QImage picture() override;
+    Bytes recordOnPage() override;
 
     // Values, records and their order may be others: all is laid out anew, when there is time. It may happen
     // while pages are laid out or drawn, when that opens a file or makes an index: whoever does so holds
@@ -164,6 +165,11 @@ QImage PageContent::picture() {
     constexpr double Dots = 200 / 72.0; // for each point: other programs may enlarge it a little
     const pages::Sheet sheet = options().sheet;
     return drawn(*pages, QSizeF(sheet.width, sheet.height) * Dots, false);
+}
+
+Bytes PageContent::recordOnPage() {
+    const std::shared_ptr<Pages> pages = layOutTo(m_page);
+    return pages->failure() ? Bytes() : pages->recordOn(m_page);
 }
 
 bool PageContent::turnTo(int page) {

@@ -62,6 +62,7 @@ public:
     void recordsChanged() override;
     Book pages() override { return m_mode == Preview ? m_content->book() : Book(); }
     QImage pagePicture() override { return m_mode == Preview ? content()->picture() : QImage(); }
+    Bytes recordOnPage() override { return m_mode == Preview ? content()->recordOnPage() : Bytes(); }
     bool goToPage(int number) override { return m_mode == Preview && content()->turnTo(number); }
     int zoom() override { return m_zoom; }
     double scale() override;

@@ -43,6 +43,7 @@ public:
     virtual bool goToRecord(const Bytes &record) = 0; // false too when it is not shown
     virtual Book pages() = 0;                         // in preview; elsewhere there are none
     virtual QImage pagePicture() = 0;                 // to copy it; null elsewhere
+    virtual Bytes recordOnPage() = 0;                 // empty where several stand there, and elsewhere
     virtual bool goToPage(int number) = 0; // false when it has to stay at the last one, or is not in preview
     // After another list or order: stays on its record where that is still there.
     virtual void recordsChanged() = 0;
