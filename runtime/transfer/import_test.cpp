@@ -258,6 +258,35 @@ TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
     }
 }
 
+// Their first row is a record like the others, but tells what moved.
+TEST(Import, AScriptAsksAboutOtherColumnsOfASheetToo) {
+    const struct {
+        const char *first, *second;
+        bool asks;
+    } cases[] = {
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Eta 2027,Nato,Cliente\n42,,Neri\n", false},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
+        {"Anni,Nascita,Nome\n41,,Verdi\n", "Nome,Nascita,Anni\nNeri,,42\n", true},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "42,,Neri\n", false},
+        {",,Verdi\n,,Bruni\n", ",,Neri\n,,Russo\n", false},
+    };
+    for (const auto &[first, second, asks] : cases) {
+        SCOPED_TRACE(std::string(first) + second);
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        {
+            User user({[] { click(1); }});
+            solution.import(solution.put("a.csv", first));
+        }
+        const int before = solution.document().recordCount();
+        solution.answers.files = {solution.put("a.csv", second)};
+        std::vector<std::function<void()>> acts;
+        if (asks) acts.push_back([] { click(2); });
+        User user(acts);
+        solution.run("Subito");
+        EXPECT_EQ(solution.document().recordCount() == before, asks);
+    }
+}
+
 TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
     const struct {
         const char *steps;

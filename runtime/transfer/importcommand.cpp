@@ -1,4 +1,5 @@
 // File > Import records, and the step of the same name.
+#include "runtime/exchange/newsolution.h"
 #include "runtime/exchange/translators.h"
 #include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
@@ -208,11 +209,12 @@ private:
     // person pairs them, or the script that works alone hears of it.
     Failure heedColumns() {
         const bool isSolution = m_source.isSolution();
-        if (m_asks ||
-            exchange::usualArrangement(m_document, m_settings, columns(), isSolution, m_script) !=
-                exchange::Arrangement::LastOrder ||
-            !exchange::hasOtherColumns(m_document, columns(), isSolution, m_script))
+        if (m_asks || exchange::usualArrangement(m_document, m_settings, columns(), isSolution, m_script) !=
+                          exchange::Arrangement::LastOrder)
             return {};
+        const auto named = headings(exchange::mayBeginWithNames(*m_source.rows).valueOr(false));
+        if (Failure failure = m_source.rows->rewind()) return failure;
+        if (!exchange::hasOtherColumns(m_document, named, isSolution, m_script)) return {};
         if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors()) return Fail::NothingToImport;
         m_asks = true;
         takeNames();
@@ -245,6 +247,16 @@ private:
         if ((m_asks && !askAboutNames()) || !agreesToLosses() || (m_asks && !askOptions()))
             return Fail::Stopped;
         return {};
+    }
+
+    // What the columns are called: in sheets, by their first row.
+    std::vector<exchange::Column> headings(bool inFirstRow) {
+        std::vector<exchange::Column> named = columns();
+        if (!inFirstRow || m_source.rows->rewind()) return named;
+        const Answer<exchange::Row> names = m_source.rows->next();
+        for (size_t i = 0; names && i < std::min(named.size(), names->size()); ++i)
+            if (!(*names)[i].empty()) named[i].name = (*names)[i][0].shown;
+        return named;
     }
 
     // Sheets may begin with what their columns are called. Records that are replaced do not come back.
@@ -346,7 +358,9 @@ private:
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
         if (!m_keepsOrder)
-            if (Failure failure = exchange::writeImportOrder(m_document, m_order, columns())) return failure;
+            if (Failure failure =
+                    exchange::writeImportOrder(m_document, m_order, headings(beginsWithNames())))
+                return failure;
         return action.commit();
     }
 
