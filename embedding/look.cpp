@@ -36,8 +36,14 @@ QImage readPicture(QByteArray bytes) {
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     const int side = std::max(size.width(), size.height());
-    if (side > LargestSide) reader.setScaledSize(size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio));
+    // Scaled as they are, scans of two colours become a pattern of black dots.
+    const bool hasTwoColours = reader.imageFormat() == QImage::Format_Mono;
+    if (side > LargestSide && !hasTwoColours)
+        reader.setScaledSize(size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio));
     QImage image = reader.read();
+    if (side > LargestSide && hasTwoColours)
+        image = image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                    .scaled(LargestSide, LargestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     if (image.isNull()) return image;
     // A photograph's own resolution says nothing of the size in which one wants to see it.
     const int dots = std::max(DotsPerMeter, DotsPerMeter * std::max(image.width(), image.height()) / 800);

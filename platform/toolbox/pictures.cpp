@@ -72,13 +72,17 @@ QImage DecodePicture(std::string_view picture, QSize dots) {
             if (QImage image = drawn(kind, picture, dots); !image.isNull()) return image;
         return {};
     }
-    const QSize whole = reading.reader.size();
-    if (!dots.isEmpty() && whole.isValid()) {
-        const QSize wanted = reading.isTurned() ? dots.transposed() : dots;
-        if (wanted.width() < whole.width() || wanted.height() < whole.height())
-            reading.reader.setScaledSize(wanted);
-    }
-    return reading.reader.read();
+    const QSize whole = reading.reader.size(), wanted = reading.isTurned() ? dots.transposed() : dots;
+    const bool isSmaller = !dots.isEmpty() && whole.isValid() &&
+                           (wanted.width() < whole.width() || wanted.height() < whole.height());
+    // Scaled as they are, scans and stamps of two colours become a pattern of black dots.
+    const bool hasTwoColours = isSmaller && reading.reader.imageFormat() == QImage::Format_Mono;
+    if (isSmaller && !hasTwoColours) reading.reader.setScaledSize(wanted);
+    const QImage image = reading.reader.read();
+    return hasTwoColours && !image.isNull()
+               ? image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                     .scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+               : image;
 }
 
 } // namespace toolbox
