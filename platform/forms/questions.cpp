@@ -24,7 +24,8 @@ public:
 };
 
 // Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No. Not
-// after "S" or "SI", which is what a question may have asked for.
+// after "S" or "SI", which is what a question may have asked for. Where there is only "OK", Enter right
+// behind a letter does not close the message: what follows would replace the value that it tells about.
 class Question : public QMessageBox {
 public:
     using QMessageBox::QMessageBox;
@@ -32,20 +33,23 @@ public:
 protected:
     void keyPressEvent(QKeyEvent *event) override {
         const QString typed = event->text();
+        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (enter && !escapeButton() && typesOn()) return;
         if (isCommand(*event) || typed.isEmpty() || !typed[0].isPrint() || typed[0].isSpace())
             return QMessageBox::keyPressEvent(event);
-        if (!escapeButton() || QString("SIÌ").contains(typed.toUpper())) return;
-        escapeButton()->setFocus();
+        if (escapeButton() && QString("SIÌ").contains(typed.toUpper())) return;
+        escapeButton() ? escapeButton()->setFocus() : setFocus(); // the button would take Enter
         sinceTyped_.start();
     }
     // A Tab right behind a letter is typed on, too: it would lead from No to Yes.
-    bool focusNextPrevChild(bool next) override {
-        constexpr int Pause = 1000; // milliseconds
-        return (sinceTyped_.isValid() && sinceTyped_.elapsed() < Pause) ||
-               QMessageBox::focusNextPrevChild(next);
-    }
+    bool focusNextPrevChild(bool next) override { return typesOn() || QMessageBox::focusNextPrevChild(next); }
 
 private:
+    bool typesOn() const {
+        constexpr int Pause = 1000; // milliseconds
+        return sinceTyped_.isValid() && sinceTyped_.elapsed() < Pause;
+    }
+
     QElapsedTimer sinceTyped_;
 };
 
