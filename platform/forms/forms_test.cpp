@@ -790,18 +790,18 @@ TEST(Questions, ALetterAnswersWithAltOnlyAndEnterBehindItSaysNo) {
 }
 
 // Else the next fields' values would go into the one that was refused.
-TEST(Questions, EnterRightBehindALetterClosesNoMessage) {
+TEST(Questions, AMessageStaysForWhoTypesOn) {
     bool stayed = false;
     QTimer::singleShot(0, [&] {
         QWidget *message = QApplication::activeModalWidget();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(message)); // its button has the keys then
-        for (const char *typed : {"Si", "da 1", "14032026"}) {
-            QTest::keyClicks(message->focusWidget(), typed);
-            QTest::keyClick(message->focusWidget(), Qt::Key_Return);
+        for (const char *typed : {"", "Si", "da 1", "14032026"}) {
+            QTest::keyClicks(message, typed);
+            QTest::keyClick(message, Qt::Key_Return);
         }
         QTest::qWait(1100);
         stayed = message->isVisible();
-        QTest::keyClick(message->focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(message->focusWidget(), nullptr) << "its button would take the keys";
+        QTest::keyClick(message, Qt::Key_Return);
     });
     questions().message("Prova", "Specificare un valore!", Icon::Exclamation, false);
     EXPECT_TRUE(stayed);

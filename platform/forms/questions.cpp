@@ -2,6 +2,7 @@
 #include "platform/forms/keys.h"
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
@@ -24,33 +25,37 @@ public:
 };
 
 // Who types on has not seen the question: a letter answers with Alt only, and from then on Enter says No. Not
-// after "S" or "SI", which is what a question may have asked for. Where there is only "OK", Enter right
-// behind a letter does not close the message: what follows would replace the value that it tells about.
+// after "S" or "SI", which is what a question may have asked for. A message with only "OK" stays when Enter
+// comes right behind a letter or as the second of two: what is typed next would replace the value that it
+// refuses.
 class Question : public QMessageBox {
 public:
     using QMessageBox::QMessageBox;
 
 protected:
+    void showEvent(QShowEvent *event) override {
+        QMessageBox::showEvent(event);
+        if (!escapeButton()) typesOn_.setRemainingTime(300);
+    }
     void keyPressEvent(QKeyEvent *event) override {
         const QString typed = event->text();
-        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-        if (enter && !escapeButton() && typesOn()) return;
+        if (!escapeButton() && (typed == "\r" || typed == " ")) {
+            if (typesOn_.hasExpired()) accept();
+            return;
+        }
         if (isCommand(*event) || typed.isEmpty() || !typed[0].isPrint() || typed[0].isSpace())
             return QMessageBox::keyPressEvent(event);
         if (escapeButton() && QString("SIÌ").contains(typed.toUpper())) return;
-        escapeButton() ? escapeButton()->setFocus() : setFocus(); // the button would take Enter
-        sinceTyped_.start();
+        if (escapeButton()) escapeButton()->setFocus();
+        typesOn_.setRemainingTime(1000);
     }
     // A Tab right behind a letter is typed on, too: it would lead from No to Yes.
-    bool focusNextPrevChild(bool next) override { return typesOn() || QMessageBox::focusNextPrevChild(next); }
-
-private:
-    bool typesOn() const {
-        constexpr int Pause = 1000; // milliseconds
-        return sinceTyped_.isValid() && sinceTyped_.elapsed() < Pause;
+    bool focusNextPrevChild(bool next) override {
+        return !typesOn_.hasExpired() || QMessageBox::focusNextPrevChild(next);
     }
 
-    QElapsedTimer sinceTyped_;
+private:
+    QDeadlineTimer typesOn_;
 };
 
 class RealQuestions : public Questions {
@@ -67,7 +72,7 @@ public:
             if (owner) owner->activateWindow();
         });
         if (!yesNo) {
-            box.addButton("OK", QMessageBox::AcceptRole);
+            box.addButton("OK", QMessageBox::AcceptRole)->setFocusPolicy(Qt::NoFocus); // the box has the keys
             box.exec();
             return Answer::Ok;
         }
