@@ -41,8 +41,10 @@ void listScripts() {
         const QChar digit = key < 10 ? QChar('0' + (key + 1) % 10) : QChar();
         ++key;
         menu->append(digit.isNull() ? text : '&' + QString(digit) + "  " + text, item);
-        if (!digit.isNull())
-            menu->widget()->actions().back()->setShortcuts(Menus::alternatives("Ctrl+" + QString(digit)));
+        if (digit.isNull()) continue;
+        QAction *action = menu->widget()->actions().back();
+        action->setShortcuts(Menus::alternatives("Ctrl+" + QString(digit)));
+        action->setAutoRepeat(false); // held down, it would make the day's orders several times
     }
 }
 

@@ -206,6 +206,16 @@ TEST(Keys, CommandsHearThemWithoutAFocus) {
     EXPECT_EQ(program.window().mode(), windows::Find);
 }
 
+TEST(Keys, HeldDownTheyPerformAScriptOnce) {
+    Program program("field Nome text\nscript Nuovo\n  new record\nrecords 2\n  Nome: {n}\n");
+    for (int i = 0; i < 4; ++i) {
+        QTest::simulateEvent(program.keys(), true, Qt::Key_1, Qt::ControlModifier, {}, i > 0);
+        program.settle();
+    }
+    QTest::simulateEvent(program.keys(), false, Qt::Key_1, Qt::ControlModifier, {}, false);
+    EXPECT_EQ(program.document().recordCount(), 3);
+}
+
 TEST(Keys, PagesOnlyScrollWhileAFieldIsInEdit) {
     const struct {
         const char *layout;
