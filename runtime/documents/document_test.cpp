@@ -492,6 +492,7 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
                  {{"Clienti.TB3", ""}, {1}, "", 1},
                  {{"Clienti.TB3"}, {2}, "Clienti.TB3", 1},
                  {{"Fatture.TB3", "Clienti.TB3", "Vecchie.TB3"}, {1, 1}, "Vecchie.TB3", 2},
+                 {{"Listino.TB3", "Vecchie.TB3"}, {1}, "Vecchie.TB3", 1},
                  {{"Vecchie.TB3"}, {}, "Vecchie.TB3", 0},
                  {{"altrove/Righe.TB3"}, {}, "altrove/Righe.TB3", 0}}; // two lead to files of this name
     for (const auto &each : cases) {
@@ -503,6 +504,11 @@ TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
         relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
         relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
         relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
+        {
+            Action action; // a value list, or a script, has its file without a relationship
+            ASSERT_TRUE(addFileReference(*invoices, (*createDocument(root / "Listino.TB3"))->path()));
+            ASSERT_FALSE(action.commit());
+        }
         createDocument(root / "Vecchie.TB3");
         closeAll();
         fs::remove(root / "Righe.TB3");

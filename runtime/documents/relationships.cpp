@@ -128,10 +128,10 @@ bool hasOtherRecords(Document &document, const Bytes &reference, const Text &nam
     const auto &known = document.state<Related>().shown;
     if (const auto at = known.find(name); at != known.end() && isShown(at->second)) return false;
     if (std::ranges::any_of(known, [&](const auto &each) { return isShown(each.second); })) return true;
-    return std::ranges::any_of(relationships(document), [&](const Relationship &each) {
-        if (each.file.empty() || each.file == reference) return false;
-        const Answer<std::string> found = resolveFileReference(document, each.file);
-        return found ? isShown(*found) : EqualString(title, fileReferenceName(document, each.file));
+    return std::ranges::any_of(itemsInOrder(document, ItemStore::FileReferences), [&](const Bytes &each) {
+        if (each == reference) return false;
+        const Answer<std::string> found = resolveFileReference(document, each);
+        return found ? isShown(*found) : EqualString(title, fileReferenceName(document, each));
     });
 }
 
