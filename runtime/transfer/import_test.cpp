@@ -602,6 +602,44 @@ TEST(Import, AScriptNamesTheCharactersOfAnyType) {
     }
 }
 
+// Two people have gone on in copies of one solution: both have made number 2.
+TEST(Import, TellsWhichNumbersOtherRecordsHave) {
+    class Listening : public Answers {
+    public:
+        Text told;
+        int choose(int alert, const std::vector<Text> &texts) override {
+            if (!texts.empty()) told += texts[0];
+            return Answers::choose(alert, texts);
+        }
+    };
+    const struct {
+        const char *records;
+        bool replaces, tells;
+    } cases[] = {{"2 | Neri", false, true},
+                 {"3 | Neri", false, false},
+                 {"3 | Neri\n  3 | Bruni", false, true},
+                 {"2 | Neri", true, true},
+                 {"1 | Neri", true, false}};
+    for (const auto &[records, replaces, tells] : cases) {
+        SCOPED_TRACE(std::string(records) + (replaces ? " replaces" : ""));
+        Importing solution(std::string("field Numero number\n  unique\nfield Nome text\n") +
+                           "layout Scheda\n  body 100\n    field Nome 10 10 200 18\n" +
+                           "table Numero | Nome\n  1 | Rossi\n  2 | Bianchi\nfile Altri.TB3\n" +
+                           "field Numero number\nfield Nome text\ntable Numero | Nome\n  " + records + "\n");
+        Listening answers;
+        answers.files = {QFileInfo(QString::fromStdString(solution.document().path())).path().toStdString() +
+                         "/Altri.TB3"};
+        User user({[&] {
+            if (replaces) click(8);
+            click(1);
+        }});
+        CommandCall call = frontCall();
+        EXPECT_FALSE(perform(Do::ImportRecords, call));
+        const std::string told = toQString(answers.told).toStdString();
+        EXPECT_EQ(told.find("Numero: ") != told.npos, tells) << told;
+    }
+}
+
 // As an import by hand does, or by the number alone while errors are captured.
 TEST(Import, ScriptsHearWhatWasLeftOut) {
     constexpr int Told = 1523, OtherTypes = 3351, Cancelled = 1514;

@@ -6,6 +6,7 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <map>
 
 namespace transfer {
 
@@ -419,7 +420,41 @@ private:
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
         add(hasFewerRows(), 46);
+        if (m_asks) {
+            const exchange::Filled shared = sharedValues();
+            add(shared.refusedValues > 0, 49, shared.refusedValues);
+            text += samplesOf(m_document, shared);
+        }
         questions().choose(ImportReport, {text});
+    }
+
+    // Copies of a solution give their new records the same numbers: what is related to one shows with both.
+    exchange::Filled sharedValues() const {
+        exchange::Filled shared;
+        std::vector<Bytes> records = m_filled.records;
+        if (m_settings.replaces) {
+            records = recordsOf(m_document, shownList(m_document));
+            records.resize(std::min(records.size(), size_t(m_filled.changed + m_filled.refusedRecords)));
+        }
+        RecordCursor cursor(m_document, AllRecords);
+        for (const auto &[field, imports] : m_order) {
+            FieldDefinition definition;
+            if (!imports || !GetFieldDefinition(m_document, field, definition) ||
+                !(definition.validation & ValidUnique) || definition.state != FullAccess)
+                continue;
+            std::map<Text, bool> known;
+            for (const Bytes &record : records) {
+                cursor.place(record);
+                const Answer<FieldValue> value = getValue(cursor, {{}, field});
+                if (!value || value->isEmpty()) continue;
+                const auto [one, isNew] = known.try_emplace(value->text.text);
+                if (isNew) one->second = isShared(cursor, field).valueOr(false);
+                if (!one->second) continue;
+                ++shared.refusedValues;
+                if (shared.samples.size() < 5) shared.samples.emplace_back(CatalogKey{{}, field}, one->first);
+            }
+        }
+        return shared;
     }
 
     bool hasFewerRows() const {
