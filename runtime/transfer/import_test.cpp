@@ -602,8 +602,8 @@ TEST(Import, AScriptNamesTheCharactersOfAnyType) {
     }
 }
 
-// Two people have gone on in copies of one solution: both have made number 2.
-TEST(Import, TellsWhichNumbersOtherRecordsHave) {
+// Two people have gone on in copies of one solution: both have made number 2, and one has renamed a field.
+TEST(Import, TellsWhatACopyOfTheSolutionDoesNotFitIn) {
     class Listening : public Answers {
     public:
         Text told;
@@ -613,19 +613,21 @@ TEST(Import, TellsWhichNumbersOtherRecordsHave) {
         }
     };
     const struct {
-        const char *records;
-        bool replaces, tells;
-    } cases[] = {{"2 | Neri", false, true},
-                 {"3 | Neri", false, false},
-                 {"3 | Neri\n  3 | Bruni", false, true},
-                 {"2 | Neri", true, true},
-                 {"1 | Neri", true, false}};
-    for (const auto &[records, replaces, tells] : cases) {
-        SCOPED_TRACE(std::string(records) + (replaces ? " replaces" : ""));
-        Importing solution(std::string("field Numero number\n  unique\nfield Nome text\n") +
-                           "layout Scheda\n  body 100\n    field Nome 10 10 200 18\n" +
-                           "table Numero | Nome\n  1 | Rossi\n  2 | Bianchi\nfile Altri.TB3\n" +
-                           "field Numero number\nfield Nome text\ntable Numero | Nome\n  " + records + "\n");
+        const char *field, *records;
+        bool replaces, tellsColumn, tellsNumber;
+    } cases[] = {{"Quota", "2 | Neri | 80", false, true, true},
+                 {"Importo", "3 | Neri | 80", false, false, false},
+                 {"Importo", "3 | Neri | 80\n  3 | Bruni | 80", false, false, true},
+                 {"Importo", "2 | Neri | 80", true, false, true},
+                 {"Importo", "1 | Neri | 80", true, false, false}};
+    for (const auto &[field, records, replaces, tellsColumn, tellsNumber] : cases) {
+        SCOPED_TRACE(std::string(field) + " " + records + (replaces ? " replaces" : ""));
+        Importing solution(
+            std::string("field Numero number\n  unique\nfield Nome text\nfield Importo number\n") +
+            "layout Scheda\n  body 100\n    field Nome 10 10 200 18\n" +
+            "table Numero | Nome\n  1 | Rossi\n  2 | Bianchi\nfile Altri.TB3\n" +
+            "field Numero number\nfield Nome text\nfield " + field + " number\ntable Numero | Nome | " +
+            field + "\n  " + records + "\n");
         Listening answers;
         answers.files = {QFileInfo(QString::fromStdString(solution.document().path())).path().toStdString() +
                          "/Altri.TB3"};
@@ -636,7 +638,8 @@ TEST(Import, TellsWhichNumbersOtherRecordsHave) {
         CommandCall call = frontCall();
         EXPECT_FALSE(perform(Do::ImportRecords, call));
         const std::string told = toQString(answers.told).toStdString();
-        EXPECT_EQ(told.find("Numero: ") != told.npos, tells) << told;
+        EXPECT_EQ(told.find("Quota") != told.npos, tellsColumn) << told;
+        EXPECT_EQ(told.find("Numero: ") != told.npos, tellsNumber) << told;
     }
 }
 

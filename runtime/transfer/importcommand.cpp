@@ -104,6 +104,13 @@ Text samplesOf(Document &document, const exchange::Filled &filled) {
     return text;
 }
 
+void addColumns(Text &text, int item, const std::vector<Text> &columns) {
+    Text names;
+    for (const Text &column : columns)
+        names += (names.empty() ? "" : ", ") + column;
+    if (!names.empty()) text += "\r\r" + GetIndString(ImportTexts, item, {names});
+}
+
 } // namespace
 
 Text lossesOf(Document &document, const exchange::Filled &filled) {
@@ -115,10 +122,7 @@ Text lossesOf(Document &document, const exchange::Filled &filled) {
     add(filled.refusedValues > 0, 42, filled.refusedValues);
     text += samplesOf(document, filled);
     add(filled.cutValues > 0, 43, filled.cutValues);
-    Text unread;
-    for (const Text &column : filled.unreadColumns)
-        unread += (unread.empty() ? "" : ", ") + column;
-    if (!unread.empty()) text += "\r\r" + GetIndString(ImportTexts, 48, {unread});
+    addColumns(text, 48, filled.unreadColumns);
     return text;
 }
 
@@ -421,14 +425,24 @@ private:
         add(filled.moreRows, 45);
         add(hasFewerRows(), 46);
         if (m_asks) {
+            addColumns(text, 49, columnsWithoutField());
             const exchange::Filled shared = sharedValues();
-            add(shared.refusedValues > 0, 49, shared.refusedValues);
+            add(shared.refusedValues > 0, 50, shared.refusedValues);
             text += samplesOf(m_document, shared);
         }
         questions().choose(ImportReport, {text});
     }
 
-    // Copies of a solution give their new records the same numbers: what is related to one shows with both.
+    // Copies of a solution have the same fields, until one is renamed in one of them.
+    std::vector<Text> columnsWithoutField() const {
+        std::vector<Text> names;
+        for (size_t i = 0; m_source.isSolution() && i < std::min(m_order.size(), columns().size()); ++i)
+            if (m_order[i].field.empty() && !columns()[i].summary && !columns()[i].name.empty())
+                names.push_back(columns()[i].name);
+        return names;
+    }
+
+    // They also give their new records the same numbers: what is related to one would show with both.
     exchange::Filled sharedValues() const {
         exchange::Filled shared;
         std::vector<Bytes> records = m_filled.records;
