@@ -13,6 +13,7 @@
 #include <QPointer>
 #include <QTimer>
 #include <QWidget>
+#include <QWindow>
 #include <algorithm>
 #include <memory>
 #include <optional>
@@ -35,6 +36,11 @@ struct Placed : QMouseEvent {
 // Whoever waits for a dialog holds what the work may end.
 bool mayNotStart() {
     return isOccupied() || QApplication::activeModalWidget();
+}
+
+bool isClosedMenu(const QObject &receiver) {
+    const auto *window = qobject_cast<const QWindow *>(&receiver);
+    return window && window->type() == Qt::Popup && !window->isVisible();
 }
 
 struct PutOff : QEvent {
@@ -86,6 +92,13 @@ protected:
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
         const bool waits = polling || holding, busy = waits || tracking;
+        // Hit before the program came to look at the click that has closed the menu: there it would choose a
+        // command unseen.
+        if (event->type() == QEvent::KeyPress && !waits && isClosedMenu(*receiver)) {
+            QWindow *below = static_cast<QWindow *>(receiver)->transientParent();
+            if (below) QCoreApplication::sendEvent(below, event); // a submenu's is a closed one, too
+            return true;
+        }
         if (!receiver->isWidgetType() && !waits && event->type() != QEvent::Shortcut) return false;
         switch (event->type()) {
         case QEvent::MouseButtonPress:

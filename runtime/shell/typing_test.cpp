@@ -2,6 +2,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QToolButton>
 
@@ -466,6 +467,20 @@ TEST(Typing, WhoWorksByKeysAnswersAQuestionAtOnce) {
         User user({[answer] { QTest::keyClick(dialogs::front()->focusWidget(), answer); }});
         program.key(Qt::Key_E, Qt::ControlModifier);
     }
+    EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 1);
+}
+
+// Keys that came while the program was still busy with the click before them.
+TEST(Typing, WhatIsTypedBehindAMenuChoosesNoCommandThere) {
+    Program program("field Nome text\ntable Nome\n  Anna\n");
+    QMenu *menu = Menus::GetMHandle(Do::ModeMenu)->widget();
+    program.shell().frame().menuBar()->setActiveAction(menu->menuAction());
+    menu->close();
+    program.click("Nome");
+    program.key(Qt::Key_End);
+    QTest::keyClick(menu->windowHandle(), Qt::Key_D);
+    program.settle();
+    EXPECT_EQ(program.value("Nome"), "Annad");
     EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 1);
 }
 
