@@ -83,6 +83,11 @@ public:
         }
     }
 
+    void giveLater(QObject *receiver, QEvent *event) {
+        hold(receiver, event);
+        release();
+    }
+
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override {
         // Below a dialog the release goes unseen.
@@ -319,6 +324,10 @@ void startSoon(QObject *context, std::function<void()> work) {
     else // input that is given back comes behind it, and finds it done
         QCoreApplication::postEvent(&Watcher::get(), new PutOff(context, std::move(work)),
                                     Qt::HighEventPriority);
+}
+
+void giveLater(QObject *receiver, QEvent *event) {
+    Watcher::get().giveLater(receiver, event);
 }
 
 void SysBeep() {

@@ -2,6 +2,7 @@
 
 #include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
+#include "platform/toolbox/heldinput.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
@@ -138,6 +139,7 @@ void Engine::setState(State state) {
     if (state == State::Running) {
         goToItsRow();
         qApp->installEventFilter(this);
+        m_typedAhead = before == State::Idle ? 0 : -1; // else it might pass the next pause, too
         CursorPushBusy(StoppableCursor);
         schedule();
     } else {
@@ -296,6 +298,7 @@ void Engine::schedule() {
 }
 
 void Engine::slice() {
+    m_typedAhead = -1;
     if (m_inSlice || m_state != State::Running) return;
     // A dialog that came up meanwhile has the word.
     if (isHeld()) {
@@ -500,6 +503,12 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
     const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
     // One held down since before has closed a message.
     if (key && key->key() == Qt::Key_Escape && !keys::isRepeat(*key) && m_mayStop && !m_inSlice) halt();
+    // Typed behind the click or key that has started it, while the program was busy: it means what the steps
+    // lead to. Not so a second Return; and once a click is dropped, nobody knows where the next keys belong.
+    const bool isTyped =
+        key && (m_typedAhead > 0 || (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter));
+    m_typedAhead = isTyped && m_typedAhead >= 0 && m_state == State::Running ? m_typedAhead + 1 : -1;
+    if (m_typedAhead > 0) giveLater(receiver, event);
     return true;
 }
 

@@ -123,6 +123,7 @@ private:
     int m_lastStep = 0;       // its code
     bool m_hasFailed = false; // that one, so that the person may want to stop
     bool m_inStep = false;
+    int m_typedAhead = -1; // keys that wait for the first steps; -1: they are dropped
     bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;
 };
 

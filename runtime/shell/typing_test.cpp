@@ -484,6 +484,38 @@ TEST(Typing, WhatIsTypedBehindAMenuChoosesNoCommandThere) {
     EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 1);
 }
 
+TEST(Typing, WhatIsTypedBehindAScriptsStartGoesWhereItsStepsLead) {
+    Program program(R"(
+field Nome text
+field Nota text
+layout Scheda
+  body 100
+    field Nome 10 10 200 18
+    field Nota 10 40 200 18
+script Nuovo
+  new record
+  go to field Nome
+script Chiede
+  message "Pronto?"
+  go to field Nota
+table Nome | Nota
+  Anna | Torna
+)");
+    const auto start = [&](const char *script) {
+        ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), script)));
+    };
+    program.click("Nota");
+    start("Nuovo");
+    program.type("Ugo");
+    EXPECT_EQ(program.value("Nome"), "Ugo");
+    EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 2);
+
+    User user({[] { dialogs::click(1); }});
+    start("Chiede");
+    program.type("Zoe");
+    EXPECT_EQ(program.value("Nota"), "") << "nobody had seen the question yet";
+}
+
 TEST(Typing, RowsCheckTheirValuesBeforeTheyAreLeft) {
     Program program(Invoices);
     program.click("Righe::Prezzo");
