@@ -501,12 +501,15 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
     if (event->type() == QEvent::Show && dialog && !m_frozen) holdWindows(false);
     if (dialog || !isInput(event->type())) return QObject::eventFilter(receiver, event);
     const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
-    // One held down since before has closed a message.
-    if (key && key->key() == Qt::Key_Escape && !keys::isRepeat(*key) && m_mayStop && !m_inSlice) halt();
+    // One held down since before has closed a message, and one behind typed keys means what they do.
+    const bool stops = key && key->key() == Qt::Key_Escape && !keys::isRepeat(*key) && m_typedAhead <= 0;
+    if (stops && m_mayStop && !m_inSlice) halt();
     // Typed behind the click or key that has started it, while the program was busy: it means what the steps
-    // lead to. Not so a second Return; and once a click is dropped, nobody knows where the next keys belong.
-    const bool isTyped =
-        key && (m_typedAhead > 0 || (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter));
+    // lead to. Not so a second Return or command; and once one is dropped, or a click, nobody knows where the
+    // next keys belong.
+    constexpr auto Command = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+    const bool isTyped = key && !(key->modifiers() & Command) &&
+                         (m_typedAhead > 0 || (key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter));
     m_typedAhead = isTyped && m_typedAhead >= 0 && m_state == State::Running ? m_typedAhead + 1 : -1;
     if (m_typedAhead > 0) giveLater(receiver, event);
     return true;

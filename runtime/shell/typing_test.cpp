@@ -510,6 +510,15 @@ table Nome | Nota
     EXPECT_EQ(program.value("Nome"), "Ugo");
     EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 2);
 
+    start("Nuovo");
+    QTest::keyClicks(program.keys(), "Ada");
+    program.key(Qt::Key_Escape);
+    EXPECT_EQ(program.value("Nome"), "Ada");
+
+    start("Nuovo");
+    program.key(Qt::Key_1, Qt::ControlModifier);
+    EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 4) << "hit twice";
+
     User user({[] { dialogs::click(1); }});
     start("Chiede");
     program.type("Zoe");
