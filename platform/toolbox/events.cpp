@@ -10,6 +10,7 @@
 #include <QElapsedTimer>
 #include <QEventLoop>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QPointer>
 #include <QTimer>
 #include <QWidget>
@@ -38,9 +39,11 @@ bool mayNotStart() {
     return isOccupied() || QApplication::activeModalWidget();
 }
 
-bool isClosedMenu(const QObject &receiver) {
-    const auto *window = qobject_cast<const QWindow *>(&receiver);
-    return window && window->type() == Qt::Popup && !window->isVisible();
+// Not so a combo box's list: that closes before it gets the key that closes it.
+bool isClosedMenu(QObject &receiver) {
+    auto *window = qobject_cast<QWindow *>(&receiver);
+    return window && window->type() == Qt::Popup && !window->isVisible() &&
+           qobject_cast<QMenu *>(QWidget::find(window->winId()));
 }
 
 struct PutOff : QEvent {

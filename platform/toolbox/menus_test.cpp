@@ -2,11 +2,14 @@
 
 #include "platform/toolbox/events.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QComboBox>
 #include <QDialog>
 #include <QMainWindow>
 #include <QMenu>
 #include <QMenuBar>
+#include <QPushButton>
 #include <QTimer>
 #include <QToolButton>
 #include <QtTest>
@@ -178,6 +181,24 @@ TEST_F(MenuBar, ADialogThatClosesAMenuGetsItsInput) {
     });
     EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}), Command());
     EXPECT_EQ(message.result(), QDialog::Rejected) << "the key was held back";
+}
+
+TEST_F(MenuBar, TheKeyThatClosesAComboBoxsListDoesNotCloseItsDialog) {
+    ASSERT_FALSE(isOccupied()); // its keys are watched from now on
+    QDialog dialog;
+    QComboBox box(&dialog);
+    QPushButton button(&dialog);
+    button.setDefault(true);
+    QObject::connect(&button, &QPushButton::clicked, &dialog, &QDialog::accept);
+    box.addItems({"Uno", "Due"});
+    dialog.show();
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape}) {
+        box.showPopup();
+        QTest::keyClick(box.view()->window()->windowHandle(), key);
+        EXPECT_FALSE(box.view()->isVisible());
+        EXPECT_TRUE(dialog.isVisible()) << key;
+        dialog.show();
+    }
 }
 
 TEST_F(MenuBar, PalettesAreClicked) {
