@@ -127,6 +127,10 @@ protected:
             list_->clearSelection();
             replace_->setDefault(true);
         }
+        // The second click of two is no answer to a word that the first one has brought.
+        if (widget && event->type() == QEvent::MouseButtonPress) wentOn_ = false;
+        if (widget && event->type() == QEvent::MouseButtonDblClick && widget->window() == this && wentOn_)
+            return true;
         // What is typed goes into the word, wherever the focus is.
         if (event->type() == QEvent::KeyPress && widget && widget != edit_ && widget->window() == this) {
             auto *key = static_cast<QKeyEvent *>(event);
@@ -261,6 +265,7 @@ private:
     }
 
     void next() {
+        wentOn_ = true;
         list_->clear();
         edit_->clear();
         if (!finished_) {
@@ -407,7 +412,7 @@ private:
 
     SPDialogRecord *record_; // the host's
     SPDialogRecord host_;    // the copy that its callbacks see
-    bool started_ = false, finished_ = false;
+    bool started_ = false, finished_ = false, wentOn_ = false;
     long uncertainCount_ = record_->uncertainCount;
     QLineEdit *edit_ = nullptr;
     QListWidget *list_ = nullptr;

@@ -115,6 +115,21 @@ table Titolo | Nota
     EXPECT_EQ(ActiveEdit::text()->QTEGetSelRange(), std::pair(6, 11));
 }
 
+TEST(Spelling, TheSecondClickOfTwoAnswersNoUnseenWord) {
+    Solution solution(std::string(Letters) + "record\n  Titolo: gatot csaa\n");
+    addSpellingCommands();
+    const auto clickTwice = [](int item) {
+        return [item] {
+            auto *button = dialogs::front()->findChild<QPushButton *>(QString::number(item));
+            const QPoint at = button->mapTo(button->window(), button->rect().center());
+            QTest::mouseDClick(button->window()->windowHandle(), Qt::LeftButton, {}, at);
+        };
+    };
+    const dialogs::User user({clickTwice(22), correct("csaa", "casa"), press(21)});
+    EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+    EXPECT_EQ(solution.value("Titolo"), "gatot casa");
+}
+
 TEST(Spelling, SignalsTypedWordsAndCorrectsTheLastOne) {
     Solution solution(std::string(Letters) + "record\n");
     addSpellingCommands();
