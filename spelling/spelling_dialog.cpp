@@ -1,3 +1,4 @@
+#include "platform/keys/keys.h"
 #include "platform/profile/profile.h"
 #include "spelling/messages.h"
 #include "spelling/speller.h"
@@ -100,6 +101,7 @@ public:
         setStrip(record->showContext);
         showCounts(0);
         place();
+        keys::watch();
         qApp->installEventFilter(this);
     }
 
@@ -127,10 +129,10 @@ protected:
             list_->clearSelection();
             replace_->setDefault(true);
         }
-        // The second click of two is no answer to a word that the first one has brought.
+        // A word is not answered by the second click of two, nor by an Enter that was held down before it
+        // came.
         if (widget && event->type() == QEvent::MouseButtonPress) wentOn_ = false;
-        if (widget && event->type() == QEvent::MouseButtonDblClick && widget->window() == this && wentOn_)
-            return true;
+        if (widget && widget->window() == this && isRepeated(*event)) return true;
         // What is typed goes into the word, wherever the focus is.
         if (event->type() == QEvent::KeyPress && widget && widget != edit_ && widget->window() == this) {
             auto *key = static_cast<QKeyEvent *>(event);
@@ -146,6 +148,12 @@ protected:
     }
 
 private:
+    bool isRepeated(const QEvent &event) const {
+        if (event.type() == QEvent::MouseButtonDblClick) return wentOn_;
+        if (event.type() != QEvent::KeyPress) return false;
+        const auto &key = static_cast<const QKeyEvent &>(event);
+        return (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter) && keys::isRepeat(key);
+    }
     template <class Widget> Widget *named(int item, Widget *widget) {
         widget->setObjectName(QString::number(item));
         return widget;

@@ -115,11 +115,13 @@ table Titolo | Nota
     EXPECT_EQ(ActiveEdit::text()->QTEGetSelRange(), std::pair(6, 11));
 }
 
-TEST(Spelling, TheSecondClickOfTwoAnswersNoUnseenWord) {
+TEST(Spelling, NoSecondClickOrHeldKeyAnswersAnUnseenWord) {
     Solution solution(std::string(Letters) + "record\n  Titolo: gatot csaa\n");
     addSpellingCommands();
     const auto clickTwice = [](int item) {
         return [item] {
+            QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+            QCoreApplication::sendEvent(dialogs::front()->focusWidget(), &held);
             auto *button = dialogs::front()->findChild<QPushButton *>(QString::number(item));
             const QPoint at = button->mapTo(button->window(), button->rect().center());
             QTest::mouseDClick(button->window()->windowHandle(), Qt::LeftButton, {}, at);
