@@ -469,6 +469,9 @@ bool ActiveEdit::key(const KeyPress &key) {
         return true;
     }
     if (searchesList(character)) openList(true);
+    // Who goes through the fields with Tab and then presses Return means no empty line in place of the text.
+    if (character == '\r' && e.text->QTEGetSelRange() == std::pair(0, int(e.text->QTEGetText().size())))
+        e.text->QTESetSelect(EndOfText, EndOfText);
     noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
     changeText([&] { e.text->QTEKey(character, modifiers); });
     e.modified = true;

@@ -1454,8 +1454,8 @@ record
 )");
     const struct {
         const char *field, *typed, *after;
-    } cases[] = {{"Nome", "Anna\n", "Anna"},
-                 {"Nome", "Anna\nBea\n", "Anna\nBea\n"},
+    } cases[] = {{"Nome", "Anna\nBea\n", "Anna\nBea\n"},
+                 {"Nome", "Anna\n", "Anna"},
                  {"Stato", "Iscritto\n", "Iscritto"},
                  {"Stato", "Sospeso\n", "Sospeso\n"},
                  {"Nota", "Anna\n", "Anna\n"}};
@@ -1467,6 +1467,12 @@ record
         program.key(Qt::Key_Enter);
         EXPECT_EQ(program.value(field), after) << field;
     }
+    program.click("Nota");
+    program.key(Qt::Key_Tab, Qt::ShiftModifier);
+    program.key(Qt::Key_Tab, Qt::ShiftModifier);
+    program.type("\n");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Nome"), "Anna") << "marked by Tab, it is not replaced";
     program.key(Qt::Key_1, Qt::ControlModifier);
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.value("Nome"), "Bea\n") << "a script knows what it inserts";
