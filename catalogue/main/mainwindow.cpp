@@ -408,6 +408,7 @@ void frmMain::TornaAlRecord() {
         } catch (const archive::Error &error) {
             // It was deleted, or its last change has taken it out of the filter.
             if (error.kind != archive::Error::Missing) throw;
+            form_->panRecord()->setCurrentIndex(0); // the page with the title: this is another record
         }
     });
 }

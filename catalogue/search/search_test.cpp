@@ -156,10 +156,20 @@ TEST_F(Search, ABackupKeepsTheFilterAndTheRecordAndAnotherArchiveInItsPlaceDoesN
     }
     EXPECT_EQ(user.messages, QStringList(2, "Copia di sicurezza eseguita!"));
 
+    const auto pageAfterALookAtAnotherCollection = [&] {
+        control<QTabWidget>(window.get(), "panRecord")->setCurrentIndex(2);
+        window->SelezionaRaccolta(2);
+        window->SelezionaRaccolta(0);
+        return control<QTabWidget>(window.get(), "panRecord")->currentIndex();
+    };
     window->list()->moveTo(1);
-    window->SelezionaRaccolta(2);
-    window->SelezionaRaccolta(0);
+    EXPECT_EQ(pageAfterALookAtAnotherCollection(), 2);
     EXPECT_EQ(window->list()->row(), 1);
+    window->list()->edit();
+    window->list()->setField("Titolo", "Viola");
+    window->list()->update();
+    EXPECT_EQ(pageAfterALookAtAnotherCollection(), 0)
+        << "without its title, another record passes for this one";
     window->ConArchivioChiuso(
         [&] {
             QFile::rename(path, folder.filePath("altro.mdb"));
