@@ -58,7 +58,8 @@ public:
     // Commits the pending edit. False: it could not be written, the user has been told, and the caller
     // must not leave the record.
     virtual bool Salva() = 0;
-    virtual void DBRefresh() = 0; // rebuilds the list from its source
+    virtual void DBRefresh() = 0;                      // rebuilds the list from its source
+    virtual void OrdinaPer(const QString &clause) = 0; // and goes to its first record
     // Before and after the list is built anew: what is typed next is meant for the same record.
     virtual void RicordaRecord() = 0;
     virtual void TornaAlRecord() = 0;

@@ -94,8 +94,7 @@ frmMain::frmMain() {
         const QString column = list_->grd()->dataField(index);
         // The archive's layout may name a column that its query lacks.
         if (!list() || !list()->columns().contains(column, Qt::CaseInsensitive) || !Salva()) return;
-        session().clauses[size_t(session().iRacCorrente)].order = " ORDER BY " + archive::bracketed(column);
-        DBRefresh();
+        OrdinaPer(" ORDER BY " + archive::bracketed(column));
     });
     connect(list_->dbCurr(), &forms::DataControl::failed, this,
             [this](const archive::Error &error) { nonSalvato(error, true); });
@@ -489,6 +488,12 @@ void frmMain::DBRefresh() {
         mostraOrdine();
         AggiornaStatoElenco();
     });
+}
+
+void frmMain::OrdinaPer(const QString &clause) {
+    session().clauses[size_t(session().iRacCorrente)].order = clause;
+    DBRefresh();
+    form_->panRecord()->setCurrentIndex(0); // the page with the title: this is another record
 }
 
 void frmMain::mostraOrdine() {

@@ -37,6 +37,7 @@ public:
     forms::Grid *grid() override;
     bool Salva() override;
     void DBRefresh() override;
+    void OrdinaPer(const QString &clause) override;
     void RicordaRecord() override;
     void TornaAlRecord() override;
     void AggiornaStatoElenco() override;

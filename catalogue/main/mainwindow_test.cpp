@@ -389,6 +389,15 @@ TEST_F(Program, ARowThatCannotBeReadIsToldOfWheneverTheListComesToIt) {
     EXPECT_EQ(user.messages.size(), 3) << "its form is empty, and the record is not";
 }
 
+TEST_F(Program, AnotherOrderShowsItsFirstRecordWithItsTitle) {
+    auto *pages = window->findChild<QTabWidget *>("panRecord");
+    window->list()->moveTo(3);
+    pages->setCurrentIndex(2);
+    emit window->grid()->headClick(1);
+    EXPECT_EQ(window->list()->row(), 0);
+    EXPECT_EQ(pages->currentIndex(), 0) << "a note would go into a record that looks like the one before";
+}
+
 TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
     sql("UPDATE GRDCONFIG SET NomeCampo = 'manca' WHERE NomeQuery = 'Q_LIB' AND Colonna = 0");
     window->SelezionaRaccolta(0);

@@ -86,8 +86,7 @@ QString frmOrdina::clausola() const {
 
 void frmOrdina::ordina() {
     const forms::Hourglass waiting;
-    session().clauses[size_t(session().iRacCorrente)].order = clausola();
-    mainWindow()->DBRefresh();
+    mainWindow()->OrdinaPer(clausola());
     accept();
 }
 

@@ -58,7 +58,7 @@ QDate parseDate(const QString &text) {
     if (!match.hasMatch()) return {};
     int year = match.captured(3).toInt();
     if (match.capturedLength(3) == 2) {
-        const int latest = QDate::currentDate().year() + 20;
+        const int latest = QDate::currentDate().year() + 5;
         year += latest - latest % 100;
         if (year > latest) year -= 100;
     }

@@ -436,7 +436,7 @@ double parseNumber(const QString &text, bool *ok);
 // here has thousandths.
 double typedNumber(const QString &text, bool *ok);
 // "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none. A year of two digits lies at most
-// 20 years ahead.
+// 5 years ahead, as a medicine's expiry may: "34" on a magazine is 1934.
 QDate parseDate(const QString &text);
 
 } // namespace forms

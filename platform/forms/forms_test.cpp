@@ -763,6 +763,12 @@ TEST(Formats, AreItalianEverywhere) {
         EXPECT_EQ(fits, ok) << text.toStdString();
     }
     EXPECT_EQ(parseDate("31/12/99"), QDate(1999, 12, 31));
+    const int year = QDate::currentDate().year();
+    const auto withShortYear = [](int year) {
+        return parseDate(QString("1/2/%1").arg(year % 100, 2, 10, QChar('0')));
+    };
+    EXPECT_EQ(withShortYear(year + 4), QDate(year + 4, 2, 1)) << "a medicine's expiry";
+    EXPECT_EQ(withShortYear(year + 8), QDate(year - 92, 2, 1)) << "an old magazine";
     EXPECT_EQ(parseDate("1.2.2003"), QDate(2003, 2, 1));
     EXPECT_FALSE(parseDate("31-02-1999").isValid());
 }
