@@ -36,12 +36,13 @@ QImage readPicture(QByteArray bytes) {
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     const int side = std::max(size.width(), size.height());
-    // Scaled as they are, scans of two colours become a pattern of black dots.
-    const bool hasTwoColours = reader.imageFormat() == QImage::Format_Mono;
-    if (side > LargestSide && !hasTwoColours)
+    // Scaled as they are, pictures with a palette become a pattern of other colours' dots.
+    const QImage::Format format = reader.imageFormat();
+    const bool hasPalette = format != QImage::Format_Invalid && format <= QImage::Format_Indexed8;
+    if (side > LargestSide && !hasPalette)
         reader.setScaledSize(size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio));
     QImage image = reader.read();
-    if (side > LargestSide && hasTwoColours)
+    if (side > LargestSide && hasPalette)
         image = image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
                     .scaled(LargestSide, LargestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     if (image.isNull()) return image;

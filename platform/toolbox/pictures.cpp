@@ -75,14 +75,14 @@ QImage DecodePicture(std::string_view picture, QSize dots) {
     const QSize whole = reading.reader.size(), wanted = reading.isTurned() ? dots.transposed() : dots;
     const bool isSmaller = !dots.isEmpty() && whole.isValid() &&
                            (wanted.width() < whole.width() || wanted.height() < whole.height());
-    // Scaled as they are, scans and stamps of two colours become a pattern of black dots.
-    const bool hasTwoColours = isSmaller && reading.reader.imageFormat() == QImage::Format_Mono;
-    if (isSmaller && !hasTwoColours) reading.reader.setScaledSize(wanted);
+    // Scaled as they are, pictures with a palette become a pattern of other colours' dots.
+    const QImage::Format format = isSmaller ? reading.reader.imageFormat() : QImage::Format_Invalid;
+    const bool hasPalette = format != QImage::Format_Invalid && format <= QImage::Format_Indexed8;
+    if (isSmaller && !hasPalette) reading.reader.setScaledSize(wanted);
     const QImage image = reading.reader.read();
-    return hasTwoColours && !image.isNull()
-               ? image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
-                     .scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-               : image;
+    return hasPalette && !image.isNull() ? image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                                               .scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                                         : image;
 }
 
 } // namespace toolbox

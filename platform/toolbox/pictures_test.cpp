@@ -114,16 +114,18 @@ TEST(Pictures, PhotographsAreReadInTheSizeShown) {
     EXPECT_EQ(DecodePicture(bytes, {100, 200}).size(), QSize(100, 200));
 }
 
-TEST(Pictures, SmallerOnesOfTwoColoursKeepThem) {
-    QImage stamp(200, 260, QImage::Format_Mono);
-    stamp.setColorTable({qRgb(255, 255, 255), qRgb(200, 0, 0)});
-    stamp.fill(1);
-    QBuffer file;
-    file.open(QIODevice::WriteOnly);
-    stamp.save(&file, "PNG");
-    const QImage shown = DecodePicture(file.data().toStdString(), {95, 124});
-    EXPECT_EQ(shown.size(), QSize(95, 124));
-    EXPECT_EQ(shown.pixelColor(40, 60), QColor(200, 0, 0));
+TEST(Pictures, SmallerOnesWithAPaletteKeepTheirColours) {
+    for (const auto format : {QImage::Format_Mono, QImage::Format_Indexed8}) {
+        QImage stamp(200, 260, format);
+        stamp.setColorTable({qRgb(255, 255, 255), qRgb(200, 0, 0)});
+        stamp.fill(1);
+        QBuffer file;
+        file.open(QIODevice::WriteOnly);
+        stamp.save(&file, "BMP");
+        const QImage shown = DecodePicture(file.data().toStdString(), {95, 124});
+        EXPECT_EQ(shown.size(), QSize(95, 124));
+        EXPECT_EQ(shown.pixelColor(40, 60), QColor(200, 0, 0)) << format;
+    }
 }
 
 // Whatever stands in them: they end soon, and stay within their bytes.
