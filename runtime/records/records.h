@@ -66,8 +66,6 @@ struct Check {
 bool mayAccept(const RecordCursor &cursor, const Failure &refusal);
 
 Answer<FieldValue> getValue(const RecordCursor &cursor, const CatalogKey &field);
-// Whether another record has the same value there, as fields of unique values allow it not.
-Answer<bool> isShared(const RecordCursor &cursor, const Bytes &field);
 // A summary over what is shown. With a break field over the cursor's group only: the neighbours that agree in
 // the fields sorted by, up to that one; empty when the window is not sorted by it.
 Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &field,

@@ -99,13 +99,6 @@ bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
            mayInsist(*held, refusal.code);
 }
 
-Answer<bool> isShared(const RecordCursor &cursor, const Bytes &field) {
-    const Answer<Held> held = holderOf(cursor, {{}, field});
-    const Answer<FieldValue> value = held ? storedValue(*held) : Answer<FieldValue>(held.failure());
-    if (!value) return value.failure();
-    return value->isEmpty() ? Answer<bool>(false) : isElsewhere(*held, *value);
-}
-
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
     const FieldDefinition &definition = held.info->definition;
     if (value.isEmpty() || definition.dataType == ContainerType) return {};

@@ -1,12 +1,13 @@
 // File > Import records, and the step of the same name.
 #include "runtime/exchange/newsolution.h"
 #include "runtime/exchange/translators.h"
+#include "runtime/records/finding.h"
 #include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
 
 #include <QFileInfo>
 #include <algorithm>
-#include <map>
+#include <unordered_set>
 
 namespace transfer {
 
@@ -105,10 +106,12 @@ Text samplesOf(Document &document, const exchange::Filled &filled) {
 }
 
 void addColumns(Text &text, int item, const std::vector<Text> &columns) {
+    constexpr size_t Longest = 250; // the message is to fit on the screen
     Text names;
     for (const Text &column : columns)
         names += (names.empty() ? "" : ", ") + column;
-    if (!names.empty()) text += "\r\r" + GetIndString(ImportTexts, item, {names});
+    if (!names.empty())
+        text += "\r\r" + GetIndString(ImportTexts, item, {PStrTruncateEllipsis(names, Longest)});
 }
 
 } // namespace
@@ -433,12 +436,14 @@ private:
         questions().choose(ImportReport, {text});
     }
 
-    // Copies of a solution have the same fields, until one is renamed in one of them.
+    // Copies of a solution have the same fields, until one is renamed in one of them. Most of another
+    // solution's have nothing to do with those here.
     std::vector<Text> columnsWithoutField() const {
         std::vector<Text> names;
         for (size_t i = 0; m_source.isSolution() && i < std::min(m_order.size(), columns().size()); ++i)
             if (m_order[i].field.empty() && !columns()[i].summary && !columns()[i].name.empty())
                 names.push_back(columns()[i].name);
+        if (names.size() * 2 > columns().size()) names.clear();
         return names;
     }
 
@@ -454,18 +459,18 @@ private:
         for (const auto &[field, imports] : m_order) {
             FieldDefinition definition;
             if (!imports || !GetFieldDefinition(m_document, field, definition) ||
-                !(definition.validation & ValidUnique) || definition.state != FullAccess)
+                !(definition.validation & ValidUnique))
                 continue;
-            std::map<Text, bool> known;
+            const Answer<std::vector<Bytes>> found = findRecords(m_document, {{{{{{}, field}, "!"}}}});
+            if (!found) continue;
+            const std::unordered_set<Bytes> alike(found->begin(), found->end());
             for (const Bytes &record : records) {
+                if (!alike.contains(record)) continue;
                 cursor.place(record);
-                const Answer<FieldValue> value = getValue(cursor, {{}, field});
-                if (!value || value->isEmpty()) continue;
-                const auto [one, isNew] = known.try_emplace(value->text.text);
-                if (isNew) one->second = isShared(cursor, field).valueOr(false);
-                if (!one->second) continue;
+                const Text value = getValue(cursor, {{}, field}).valueOr({}).text.text;
+                if (value.find('\r') != value.npos) continue; // alike in one of its lines
                 ++shared.refusedValues;
-                if (shared.samples.size() < 5) shared.samples.emplace_back(CatalogKey{{}, field}, one->first);
+                if (shared.samples.size() < 5) shared.samples.emplace_back(CatalogKey{{}, field}, value);
             }
         }
         return shared;
