@@ -1,28 +1,18 @@
 // File > Import records, and the step of the same name.
 #include "runtime/exchange/newsolution.h"
-#include "runtime/exchange/translators.h"
-#include "runtime/records/finding.h"
 #include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
 
 #include <QFileInfo>
 #include <algorithm>
-#include <unordered_set>
 
 namespace transfer {
 
 using exchange::ImportSettings;
 
-Failure ImportSource::open() {
-    rows.reset(); // a library may know one file at a time
-    Answer<std::unique_ptr<exchange::RowReader>> opened = exchange::openRows(type, options);
-    if (opened) rows = std::move(*opened);
-    return opened.failure();
-}
-
 namespace {
 
-enum Template { OptionsTemplate = 518, ImportTexts = 601 };
+enum Template { OptionsTemplate = 518 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
 enum Question { NamesFirst = 1525, HiddenFields = 3350, OtherTypes = 3351 };
@@ -32,104 +22,6 @@ bool mayImport(Document &document) {
     const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
     return !document.readOnly() && (document.may(PrivilegeCreateRecords) || mayReplace);
 }
-
-// ---- The file
-
-struct OfferedType {
-    std::string code;
-    FileRequest::Type shown;
-};
-
-QString patterns(const std::vector<std::string> &endings) {
-    QStringList all;
-    for (const std::string &ending : endings)
-        all.append("*." + QString::fromStdString(ending));
-    return all.join(' ');
-}
-
-std::vector<OfferedType> offeredTypes() {
-    std::vector<OfferedType> types;
-    for (const exchange::FileType &type : exchange::fileTypes())
-        if (type.read) types.push_back({std::string(type.code), exchange::forDialog(type)});
-    for (const exchange::Translator &translator : exchange::translators())
-        types.push_back({translator.code, {toQString(translator.name), patterns(translator.endings)}});
-    QStringList all;
-    for (const OfferedType &type : types)
-        all.append(type.shown.patterns);
-    types.insert(types.begin(), {std::string(exchange::AnyType),
-                                 {toQString(GetIndString(ImportTexts, 1)), all.join(' ') + " *"}});
-    return types;
-}
-
-} // namespace
-
-bool chooseFile(ImportSource &source) {
-    const std::vector<OfferedType> types = offeredTypes();
-    FileRequest request;
-    request.prompt = toQString(GetIndString(ImportTexts, 2));
-    for (const OfferedType &type : types)
-        request.types.push_back(type.shown);
-    const auto usual = std::ranges::find(types, source.type, &OfferedType::code);
-    request.type = usual == types.end() ? 0 : int(usual - types.begin());
-    if (!questions().file(request)) return false;
-    source.options.path = request.path.toStdString();
-    source.type = types[size_t(request.type)].code;
-    return true;
-}
-
-void recognize(ImportSource &source, exchange::CharacterSet usual) {
-    exchange::ReaderOptions &options = source.options;
-    if (source.type == exchange::AnyType) source.type = exchange::recognizedType(options.path);
-    const exchange::FileType *type = exchange::fileType(source.type);
-    if (type && type->ownSet) usual = *type->ownSet;
-    const bool worksheet = source.type == "WKS ";
-    options.characters =
-        worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
-}
-
-// ---- What the end tells
-
-Text importText(int item, int count) {
-    return GetIndString(ImportTexts, item, {std::to_string(count)});
-}
-
-namespace {
-
-Text samplesOf(Document &document, const exchange::Filled &filled) {
-    constexpr size_t Shown = 5, Longest = 40;
-    Text text;
-    for (size_t i = 0; i < std::min(Shown, filled.samples.size()); ++i) {
-        const auto &[field, value] = filled.samples[i];
-        text += "\r    " + fieldName(document, field) + ": " + PStrTruncateEllipsis(value, Longest);
-    }
-    return text;
-}
-
-void addColumns(Text &text, int item, const std::vector<Text> &columns) {
-    constexpr size_t Longest = 250; // the message is to fit on the screen
-    Text names;
-    for (const Text &column : columns)
-        names += (names.empty() ? "" : ", ") + column;
-    if (!names.empty())
-        text += "\r\r" + GetIndString(ImportTexts, item, {PStrTruncateEllipsis(names, Longest)});
-}
-
-} // namespace
-
-Text lossesOf(Document &document, const exchange::Filled &filled) {
-    Text text;
-    const auto add = [&](bool tells, int item, int count = 0) {
-        if (tells) text += "\r\r" + importText(item, count);
-    };
-    add(filled.stopped, 47);
-    add(filled.refusedValues > 0, 42, filled.refusedValues);
-    text += samplesOf(document, filled);
-    add(filled.cutValues > 0, 43, filled.cutValues);
-    addColumns(text, 48, filled.unreadColumns);
-    return text;
-}
-
-namespace {
 
 class Import {
 public:
@@ -427,53 +319,15 @@ private:
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
         add(hasFewerRows(), 46);
-        if (m_asks) {
-            addColumns(text, 49, columnsWithoutField());
-            const exchange::Filled shared = sharedValues();
-            add(shared.refusedValues > 0, 50, shared.refusedValues);
-            text += samplesOf(m_document, shared);
-        }
+        if (m_asks) text += warningsOf(m_document, m_source, m_order, imported());
         questions().choose(ImportReport, {text});
     }
 
-    // Copies of a solution have the same fields, until one is renamed in one of them. Most of another
-    // solution's have nothing to do with those here.
-    std::vector<Text> columnsWithoutField() const {
-        std::vector<Text> names;
-        for (size_t i = 0; m_source.isSolution() && i < std::min(m_order.size(), columns().size()); ++i)
-            if (m_order[i].field.empty() && !columns()[i].summary && !columns()[i].name.empty())
-                names.push_back(columns()[i].name);
-        if (names.size() * 2 > columns().size()) names.clear();
-        return names;
-    }
-
-    // They also give their new records the same numbers: what is related to one would show with both.
-    exchange::Filled sharedValues() const {
-        exchange::Filled shared;
-        std::vector<Bytes> records = m_filled.records;
-        if (m_settings.replaces) {
-            records = recordsOf(m_document, shownList(m_document));
-            records.resize(std::min(records.size(), size_t(m_filled.changed + m_filled.refusedRecords)));
-        }
-        RecordCursor cursor(m_document, AllRecords);
-        for (const auto &[field, imports] : m_order) {
-            FieldDefinition definition;
-            if (!imports || !GetFieldDefinition(m_document, field, definition) ||
-                !(definition.validation & ValidUnique))
-                continue;
-            const Answer<std::vector<Bytes>> found = findRecords(m_document, {{{{{{}, field}, "!"}}}});
-            if (!found) continue;
-            const std::unordered_set<Bytes> alike(found->begin(), found->end());
-            for (const Bytes &record : records) {
-                if (!alike.contains(record)) continue;
-                cursor.place(record);
-                const Text value = getValue(cursor, {{}, field}).valueOr({}).text.text;
-                if (value.find('\r') != value.npos) continue; // alike in one of its lines
-                ++shared.refusedValues;
-                if (shared.samples.size() < 5) shared.samples.emplace_back(CatalogKey{{}, field}, value);
-            }
-        }
-        return shared;
+    std::vector<Bytes> imported() const {
+        if (!m_settings.replaces) return m_filled.records;
+        std::vector<Bytes> records = recordsOf(m_document, shownList(m_document));
+        records.resize(std::min(records.size(), size_t(m_filled.changed + m_filled.refusedRecords)));
+        return records;
     }
 
     bool hasFewerRows() const {

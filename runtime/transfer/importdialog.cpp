@@ -28,8 +28,7 @@ enum Item {
     ArrangementMenu = 16
 };
 constexpr int Template = 5039, Arrangements = 10009, CharacterSets = 44;
-constexpr int ImportTexts = 601, ContentText = 9, NoAccessText = 10, UnreadableText = 11, NamesText = 27,
-              CounterText = 28;
+constexpr int ContentText = 9, NoAccessText = 10, UnreadableText = 11, NamesText = 27, CounterText = 28;
 
 std::vector<Dialog::Choice> choicesOf(int list) {
     std::vector<Dialog::Choice> choices;

@@ -23,7 +23,11 @@ void recognize(ImportSource &source,
 // What an import tells at its end: one of the texts, with a number; then what was left out or cut.
 Text importText(int item, int count = 0);
 Text lossesOf(Document &document, const exchange::Filled &filled);
-inline constexpr int ImportReport = 1523;
+// What a person may set right: a solution's columns without a field here, and values that other records have
+// too where none may.
+Text warningsOf(Document &document, const ImportSource &source, const exchange::ImportOrder &order,
+                const std::vector<Bytes> &records);
+inline constexpr int ImportReport = 1523, ImportTexts = 601;
 
 // Lets the person pair columns with fields, beginning with an arrangement; afterwards it is the one that was
 // taken. The last order is that of the script, if it keeps one. False: cancelled.
