@@ -365,6 +365,13 @@ TEST_F(ArchivesTest, AnAutomaticCopyAsksBeforeItReplacesOtherWork) {
         EXPECT_EQ(sql(archive, "UPDATE MAIN SET Titolo = '" + title + "' WHERE ID = 1"), "");
     };
     const auto copied = [&] { return sql(copy, "SELECT Titolo FROM MAIN WHERE ID = 1"); };
+    const auto warnedAtRestoring = [&] {
+        user.messages.clear();
+        user.files = {copy};
+        user.answers = {forms::Answer::No};
+        EXPECT_EQ(RecuperaCopia(path("archivi/")), "");
+        return user.messages.value(0).contains("non risulta fatta da questo archivio");
+    };
 
     EXPECT_EQ(backUp(home), done);
     work(home, "ieri");
@@ -374,12 +381,14 @@ TEST_F(ArchivesTest, AnAutomaticCopyAsksBeforeItReplacesOtherWork) {
     EXPECT_EQ(backUp(stick), done) << "it goes on from what was copied";
     EXPECT_EQ(backUp(home, {forms::Answer::No}), "? " + refused);
     EXPECT_EQ(copied(), "una settimana di lavoro");
+    EXPECT_TRUE(warnedAtRestoring()) << "it would put the stick's data in the place of those at home";
     EXPECT_EQ(backUp(stick), done) << "the question has changed nothing";
 
     EXPECT_EQ(backUp(home), "? " + done);
     EXPECT_EQ(copied(), "ieri");
     ASSERT_EQ(ComprimiERipara(home), "");
     EXPECT_EQ(backUp(home), done);
+    EXPECT_FALSE(warnedAtRestoring());
 
     user.files = {copy};
     EXPECT_EQ(RecuperaCopia(path("archivi/")), "casa.mdb");

@@ -67,6 +67,12 @@ bool mayReplace(const QString &target) {
         "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.");
 }
 
+// Archives of the same name in different folders share the place of their copies.
+QString otherArchive(const QString &copy) {
+    return "\n\nLa copia, del " + QFileInfo(copy).lastModified().toString("dd-MM-yyyy HH:mm") +
+           ", non risulta fatta da questo archivio: puo' essere di un altro con lo stesso nome.";
+}
+
 class frmCopieSicurezza : public forms::Dialog {
 public:
     frmCopieSicurezza(const QString &path, QWidget *owner)
@@ -216,7 +222,8 @@ QString RecuperaCopia(const QString &folder) {
             sNomeArchivio(target) +
             " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
             "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
-            "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
+            "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?" +
+            (bCopiaNota(target, chosen) ? QString() : otherArchive(chosen))))
         return tellNotRestored();
     if (!CopiaArchivio(chosen, target, target)) return tellNotRestored();
     // Who had opened the copy to look at it goes on in the archive, and not in its copy.
