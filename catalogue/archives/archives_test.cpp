@@ -655,6 +655,10 @@ TEST_F(ArchivesTest, ACopiedProgramFolderOpensItsOwnArchive) {
     EXPECT_EQ(bManArc(Apertura::DaImpostazioni, {}, false).path, own);
     QDir::setCurrent(former);
     QFile::remove(own);
+    user.messages.clear();
+    in("frmManArc", [](QWidget *manager) { press(manager, "cmdEsci"); });
+    EXPECT_FALSE(bManArc(Apertura::DaImpostazioni, {}, false).db);
+    EXPECT_EQ(user.messages, QStringList{"Archivio non trovato: " + own}) << "the manager offers others";
 }
 
 TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
