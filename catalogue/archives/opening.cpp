@@ -78,8 +78,7 @@ ArchivioAperto bManArc(Apertura mode, QString path, bool askCode) {
         if (!path.isEmpty() && !QFileInfo(path).isFile()) path = sPercorsoApp(path);
         if (path.isEmpty() || !QFileInfo(path).isFile()) {
             // The manager offers the archive at home, often of the same name as the one on a stick.
-            if (mode == Apertura::DaImpostazioni && !path.isEmpty())
-                iMessaggio("Archivio non trovato: " + path, 0);
+            if (!path.isEmpty()) iMessaggio("Archivio non trovato: " + path, 0);
             path = ScegliArchivio();
             if (path.isEmpty()) return {};
             askCode = true;
