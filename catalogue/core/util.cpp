@@ -181,8 +181,6 @@ void CaricaComboAnni(QComboBox *combo) {
 
 namespace {
 
-// Qt would let a moment pass between the key and the click, and what is typed meanwhile would still go into
-// the former record.
 class Button : public QPushButton {
 public:
     using QPushButton::QPushButton;
@@ -191,11 +189,7 @@ public:
 
 protected:
     bool event(QEvent *event) override {
-        if (event->type() == QEvent::MouseButtonDblClick && makesRecord()) return true;
-        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
-            return QPushButton::event(event);
-        click();
-        return true;
+        return (event->type() == QEvent::MouseButtonDblClick && makesRecord()) || QPushButton::event(event);
     }
 };
 

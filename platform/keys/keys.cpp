@@ -1,5 +1,6 @@
 #include "platform/keys/keys.h"
 
+#include <QAbstractButton>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPointer>
@@ -8,6 +9,20 @@
 namespace keys {
 
 namespace {
+
+// Qt lets a moment pass between an access key and its click: Return would find what was chosen before, and
+// what is typed behind an answer would still go to the question.
+class ClicksAtOnce : public QObject {
+protected:
+    bool eventFilter(QObject *object, QEvent *event) override {
+        if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
+            return false;
+        auto &button = static_cast<QAbstractButton &>(*object);
+        if (button.isCheckable() && button.focusPolicy() & Qt::ClickFocus) button.setFocus();
+        button.click();
+        return true;
+    }
+};
 
 class Watch : public QObject {
 public:
@@ -32,7 +47,10 @@ public:
             repeats_ = isRepeat(*static_cast<QKeyEvent *>(event));
             return false;
         case QEvent::Shortcut:
-            return repeats_ && !object->property("autoRepeat").toBool();
+            if (repeats_ && !object->property("autoRepeat").toBool()) return true;
+            // The button's own filter comes last: those of the application may keep the key for later.
+            if (qobject_cast<QAbstractButton *>(object)) object->installEventFilter(&clicksAtOnce_);
+            return false;
         default:
             return false;
         }
@@ -42,6 +60,7 @@ private:
     int released_ = 0;
     quint64 releasedAt_ = 0;
     bool repeats_ = false;
+    ClicksAtOnce clicksAtOnce_;
 };
 
 QPointer<Watch> current; // goes with the application

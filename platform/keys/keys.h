@@ -9,7 +9,8 @@ class QPointF;
 namespace keys {
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
-// their key is held down. Called again, it sees keys before any filter installed meanwhile.
+// their key is held down, and an access key's click is done before the next key. Called again, it sees keys
+// before any filter installed meanwhile.
 void watch();
 
 // Whether the press comes from a key that is held down. Needs watch().

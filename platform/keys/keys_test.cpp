@@ -1,9 +1,11 @@
 #include "platform/keys/keys.h"
 
 #include <QAction>
+#include <QDialog>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTest>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -52,6 +54,25 @@ TEST(Keys, HeldDownTheyPressOnceWhatDoesNotRepeat) {
     EXPECT_EQ(made, 1);
     EXPECT_EQ(moved, 5);
     EXPECT_EQ(pressed, 1);
+}
+
+TEST(Keys, ReturnBehindAnAccessKeyFindsWhatThatHasChosen) {
+    keys::watch();
+    QDialog window;
+    auto *column = new QVBoxLayout(&window);
+    auto *text = new QRadioButton("&Testo"), *number = new QRadioButton("&Numero");
+    auto *make = new QPushButton("Crea");
+    for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{text, number, make})
+        column->addWidget(button);
+    text->setChecked(true);
+    make->setDefault(true);
+    bool isNumber = false;
+    QObject::connect(make, &QPushButton::clicked, [&] { isNumber = number->isChecked(); });
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    QTest::keyClick(window.windowHandle(), Qt::Key_N, Qt::AltModifier);
+    QTest::keyClick(window.windowHandle(), Qt::Key_Return);
+    EXPECT_TRUE(isNumber);
 }
 
 // A double click on a word beside an open list: the list has taken the first click.
