@@ -52,7 +52,13 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
             master.place(record);
             const Answer<Records> found = relatedRecords(master, key);
             if (found.failed()) return found.failure();
-            if (!found || !*found) continue;
+            if (!found || !*found || (*found)->records.empty()) continue;
+            // A copy or an import may have the number of another record, whose they are.
+            Answer<bool> isAnothers = false;
+            if (tellsRecords(document, relationship.masterField))
+                isAnothers = isShared(master, relationship.masterField, doomed[&document]);
+            if (isAnothers.failed()) return isAnothers.failure();
+            if (isAnothers.valueOr(false)) continue;
             for (const Bytes &other : (*found)->records) {
                 if (doomed[*related].insert(other).second) more.insert(other);
             }

@@ -336,6 +336,40 @@ TEST(Edges, ALongChainGoesWithItsFirstRecord) {
     EXPECT_EQ(cursor.count(), 0);
 }
 
+// An import from a copy of the solution brings the same numbers again.
+TEST(Edges, WhatIsRelatedStaysWithTheOtherRecordOfItsNumber) {
+    const struct {
+        uint16_t validation, options;
+        size_t atOnce, left;
+    } cases[] = {{ValidUnique, 0, 1, 2}, {0, EntersSerial, 1, 2}, {0, 0, 1, 1}, {ValidUnique, 0, 2, 0}};
+    for (const auto &[validation, options, atOnce, left] : cases) {
+        SCOPED_TRACE(&validation - &cases[0].validation);
+        Solution file;
+        const CatalogKey code = file.data("Codice"), owner = file.data("Di");
+        file.relate("Righe", code, owner, Relationship::DeletesRelated);
+        std::vector<Bytes> visits;
+        for (int each = 0; each < 2; ++each)
+            visits.push_back(file.record({{code, "1"}}).record());
+        file.record({{owner, "1"}});
+        FieldEntry entry = Solution::entry("Codice", FieldDefinition::Data, TextType, options);
+        entry.definition.validation = validation;
+        file.change(code, entry);
+        const auto remove = [&](const std::vector<Bytes> &some) {
+            must([&] {
+                Action action;
+                must(writeList(*file, Key({99}), some));
+                return action.commit();
+            }());
+            Quietly progress;
+            Deleted deleted;
+            must(deleteRecords(*file, Key({99}), progress, deleted));
+            return recordsOf(*file, AllRecords).size();
+        };
+        EXPECT_EQ(remove({visits.begin(), visits.begin() + int64_t(atOnce)}), left);
+        EXPECT_EQ(remove({visits.back()}), 0u);
+    }
+}
+
 TEST(Edges, OmittingManyOfASortedWindow) {
     Solution file;
     const CatalogKey text = file.data("Testo");
