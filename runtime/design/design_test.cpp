@@ -134,6 +134,19 @@ TEST(Design, ANewFieldRenamesNoOther) {
     EXPECT_EQ(names, "Tel Primo Due Tre Quattro ");
 }
 
+// Alt is still held then, as Shift is by those who want no question.
+TEST(Design, AnAccessKeyDeletesNoFieldUnasked) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 100\n");
+    {
+        constexpr int No = 2, Done = 2;
+        User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
+                   [] { QTest::keyClick(dialogs::front()->windowHandle(), Qt::Key_E, Qt::AltModifier); },
+                   [] { click(No); }, [] { click(Done); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    EXPECT_EQ(fieldsInOrder(designer.document()).size(), 1u);
+}
+
 TEST(Design, NewFieldsJoinTheLayoutDuplicatesToo) {
     Designer designer("field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 100 18\n");
     {

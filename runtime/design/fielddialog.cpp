@@ -139,7 +139,8 @@ private:
     // Another field, or none: what was typed for this one is saved, given up, or goes on. False: it goes on.
     bool leaveField() {
         if (!isChanged()) return true;
-        const int choice = currentModifiers() ? 1 : questions().choose(SaveChanges, {{}, m_entry.name});
+        const int choice =
+            currentModifiers() & ShiftKey ? 1 : questions().choose(SaveChanges, {{}, m_entry.name});
         return choice == 2 || (choice == 1 && save());
     }
 

@@ -233,9 +233,9 @@ void People::report(const Failure &failure) {
     if (isRecorded(code)) noteError(code);
 }
 
-// Warnings about definitions are skipped by whoever knows them: with a modifier key held.
+// Warnings about definitions are skipped by whoever knows them: with Shift held. Alt chooses buttons.
 bool People::confirm(int code, const std::vector<Text> &texts) {
-    if (code >= FirstWarning && code <= LastWarning && currentModifiers() != 0) return true;
+    if (code >= FirstWarning && code <= LastWarning && currentModifiers() & ShiftKey) return true;
     const DialogTemplate *source = GetError(code);
     if (!source) source = GetDialog(code);
     const TypedOn typedOn;

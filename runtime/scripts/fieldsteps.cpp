@@ -152,7 +152,7 @@ Failure copyRecordStep(StepCall &call) {
 }
 
 Failure deleteRecordStep(StepCall &call) {
-    const bool silently = call.has(Step::WithoutDialog) || currentModifiers() != 0;
+    const bool silently = call.has(Step::WithoutDialog) || currentModifiers() & ShiftKey;
     return performCommand(call, silently ? Do::DeleteWithoutAsking : Do::DeleteRecord);
 }
 
