@@ -37,10 +37,6 @@ bool isMeant(const Piece &piece, const IndexEntry &entry);
 bool isIndexed(Document &document, const Bytes &field);
 bool isIndexable(const FieldInfo &info); // it has stored values
 Bytes indexKey(const Bytes &field);
-// Each record has a value of its own there, but for copies and imports.
-bool tellsRecords(Document &document, const Bytes &field);
-// Whether another record has the same value there, but those that are `gone`.
-Answer<bool> isShared(const RecordCursor &cursor, const Bytes &field, const std::set<Bytes> &gone);
 // On a field's entries. The indexes of a file that cannot be written lie beside it, until it is closed.
 FileSlot indexOf(Document &document, const Bytes &field);
 // All repetitions that have a value, as the file has them now.

@@ -131,19 +131,12 @@ static bool hasValueCheck(Document &document, const Bytes &field) {
     return info && info->definition.validation & (ValidUnique | ValidExisting);
 }
 
-bool tellsRecords(Document &document, const Bytes &field) {
-    const FieldInfo *info = stateOf(document).definitions().field(field);
-    return info && (info->definition.validation & ValidUnique || info->definition.options & EntersSerial);
-}
-
-// Fields that open files find records of this one by; also whose related records go with one that is deleted.
+// Fields that open files find records of this one by.
 static std::vector<Bytes> matchedFields(Document &document, bool deletes) {
     std::vector<Bytes> fields;
     for (Document *from : openDocuments())
         for (const auto &[key, through] : stateOf(*from).definitions().relationships) {
             if (deletes && !(through.options & Relationship::DeletesRelated)) continue;
-            if (deletes && from == &document && tellsRecords(document, through.masterField))
-                fields.push_back(through.masterField);
             if (relatedDocument(*from, through, false).valueOr(nullptr) == &document)
                 fields.push_back(through.relatedField);
         }

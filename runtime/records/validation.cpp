@@ -39,7 +39,7 @@ int16_t checkRange(const Held &held, const FieldValue &value) {
 }
 
 // Whether another record has the value: as a whole, not among its lines.
-Answer<bool> isElsewhere(const Held &held, const FieldValue &value, const std::set<Bytes> &gone) {
+Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
     const DataType type = DataType(held.info->definition.dataType);
     FieldValue line = value;
     // Indexes hold texts line by line, without the empty ones.
@@ -50,7 +50,7 @@ Answer<bool> isElsewhere(const Held &held, const FieldValue &value, const std::s
     const Bytes whole = wholeEntry(value, type);
     FileSlot slot = held.document().read();
     return std::ranges::any_of(*found, [&](const Bytes &record) {
-        if (record == held.cursor.record() || gone.contains(record)) return false;
+        if (record == held.cursor.record()) return false;
         const auto values = storedValues(held.document(), slot, record, held.field.field, *held.info);
         return std::ranges::any_of(values, [&](const auto &one) { return wholeEntry(one, type) == whole; });
     });
@@ -58,7 +58,7 @@ Answer<bool> isElsewhere(const Held &held, const FieldValue &value, const std::s
 
 Failure checkOthers(const Held &held, const FieldValue &value, const Check &check) {
     const bool unique = held.info->definition.validation & ValidUnique;
-    const Answer<bool> elsewhere = isElsewhere(held, value, {});
+    const Answer<bool> elsewhere = isElsewhere(held, value);
     if (elsewhere.failed()) return elsewhere.failure(); // not known is not unique
     if (unique) return refuse(held, *elsewhere ? Fail::NotUnique : 0, check);
     return refuse(held, *elsewhere ? 0 : Fail::NotExisting, check);
@@ -97,13 +97,6 @@ bool mayAccept(const RecordCursor &cursor, const Failure &refusal) {
     // A criterion that cannot be read finds nothing, whoever insists.
     return held && !held->cursor.isRequest() && Fail::isRefusal(refusal.code) &&
            mayInsist(*held, refusal.code);
-}
-
-Answer<bool> isShared(const RecordCursor &cursor, const Bytes &field, const std::set<Bytes> &gone) {
-    const Answer<Held> held = holderOf(cursor, {{}, field});
-    const Answer<FieldValue> value = held ? storedValue(*held) : Answer<FieldValue>(held.failure());
-    if (!value) return value.failure();
-    return value->isEmpty() ? Answer<bool>(false) : isElsewhere(*held, *value, gone);
 }
 
 Failure checkValue(const Held &held, FieldValue &value, const Check &check) {
