@@ -196,8 +196,9 @@ void ActiveEdit::drop(FieldHost &host, const FieldPlace &place, Point16 at, cons
     const bool asLink = modifiers & ShiftKey;
     startSoon(host.window().widget(),
               [&host, place, portal, at, moves, asLink, parts = takenFrom(parts, forContainer)] {
-                  if (!storeBeforeRow(host, host.cursor(), portal, place.row) || !enter(host, place)) return;
-                  int16_t code = dropHere(parts, at + host.placeOf(place).topLeft(), moves, asLink);
+                  FieldPlace to = place;
+                  if (!storeBeforeRow(host, host.cursor(), portal, to.row) || !enter(host, to)) return;
+                  int16_t code = dropHere(parts, at + host.placeOf(to).topLeft(), moves, asLink);
                   if (code == Fail::NothingThere) code = DoesNotFit;
                   if (code) questions().report({code, {}, {}});
               });

@@ -239,7 +239,8 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
 Bytes recordInRow(FieldHost &host, const RecordCursor &master, int portal, int row);
 // Before a click or a drop in a row of the portal that is shown of `master`: stores what was typed outside
 // it. False: that was refused, or has brought another record to the row than the one that was seen there.
-bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row);
+// Where rows have gone, `row` follows the empty one up.
+bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int &row);
 // A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). One that
 // was just typed is begun first. False: there is no record.
 bool useRow(FieldHost &host, int portal, int row);

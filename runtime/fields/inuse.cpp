@@ -72,12 +72,14 @@ Bytes recordInRow(FieldHost &host, const RecordCursor &master, int portal, int r
     return portal < 0 || host.findMode() ? Bytes() : rowOf(host, master, portal, row).valueOr({}).record();
 }
 
-bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int row) {
+bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int &row) {
     if (portal < 0 || host.findMode() || !ActiveEdit::isActive()) return true;
     const bool isShown = master.record() == host.cursor().record();
     if (isShown && inUse(host).portal == portal) return true;
     const Bytes seen = recordInRow(host, master, portal, row);
+    const bool isEmptyRow = isShown && seen.empty() && row == portalRowCount(host, portal);
     if (!ActiveEdit::leave(isShown ? Leave::Stay : Leave::Record)) return false;
+    if (isEmptyRow) row = std::min(row, portalRowCount(host, portal));
     if (recordInRow(host, master, portal, row) == seen) return true;
     ActiveEdit::leave(Leave::Field); // else the next letters would go there
     return false;

@@ -58,7 +58,7 @@ RecordCursor RecordContent::recordOf(const Located &found) const {
 }
 
 // Another record is entered where it was clicked, not where the person was before.
-bool RecordContent::comeTo(const Located &found) {
+bool RecordContent::comeTo(Located &found) {
     const bool isOther = found.number != m_window.cursor().number();
     return storeBeforeRow(m_window, recordOf(found), found.hit.portal, found.hit.row) &&
            (!isOther || (leave() && m_window.goToRecord(found.number)));
@@ -98,19 +98,21 @@ std::map<int, int> RecordContent::recordsByFile() const {
 
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
-    const Located found = locate(press.at);
+    Located found = locate(press.at);
     if (ActiveEdit::host() == &m_window && ActiveEdit::contains(press.at)) {
         ActiveEdit::click(press);
         return;
     }
     const Place before = m_window.scrolled();
+    const int row = found.hit.row;
     if (!comeTo(found)) return;
     Frame &frame = *Frame::current();
     switch (found.hit.kind) {
     case Hit::Field:
         m_window.scrollBy(before.h - m_window.scrolled().h,
                           before.v - m_window.scrolled().v); // entering shows it whole
-        ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition}, &press);
+        ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition},
+                          found.hit.row == row ? &press : nullptr);
         break;
     case Hit::Button:
         ActiveEdit::keepListClosed();
@@ -138,7 +140,7 @@ void RecordContent::tellWhenEmpty() {
 // In another field than the one in use, that one is entered first.
 void RecordContent::showContextMenu(const MousePress &press) {
     if (ActiveEdit::host() != &m_window || !ActiveEdit::contains(press.at)) {
-        const Located found = locate(press.at);
+        Located found = locate(press.at);
         if (found.hit.kind != Hit::Field || !comeTo(found)) return;
         if (!ActiveEdit::enter(m_window, {found.hit.object, found.hit.row, found.hit.repetition})) return;
     }
@@ -265,7 +267,7 @@ void RecordContent::endDrag() {
 
 bool RecordContent::drop(const Parts &parts, Point16 at, int modifiers) {
     endDrag();
-    const Located found = locate(at);
+    Located found = locate(at);
     if (!takesDrop(found, parts)) return false;
     // In the record that is shown, what was typed is stored once the drag is over.
     if (found.number != m_window.cursor().number() && !comeTo(found)) return false;

@@ -40,7 +40,7 @@ protected:
 
 private:
     RecordCursor recordOf(const Located &found) const;
-    bool comeTo(const Located &found); // its record; false: what was hit is not to be used
+    bool comeTo(Located &found); // its record; false: what was hit is not to be used
     std::map<int, int> recordsByFile() const;
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
