@@ -569,6 +569,11 @@ bool ActiveEdit::leave(Leave how) {
     return true;
 }
 
+void ActiveEdit::handOver() {
+    for (Edit::Open &record : edit().records)
+        record.isScripts = false;
+}
+
 void ActiveEdit::end() {
     if (leave()) return;
     closeField(); // without the value that was refused

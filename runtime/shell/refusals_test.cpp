@@ -330,6 +330,7 @@ table Numero | Cliente
                  {"none", Menu, "Carla", Menu, {Closes}, "", "118", "Corta"},
                  {"a script's copy", "Copia", "Carla", Menu, {Corrects}, "Numero", "118"},
                  {"left by a script", Menu, "Carla", "Prima", {Accepts}, "Cliente", "118"},
+                 {"a script's, left by the next one", "Copia", "", "Prima", {Accepts}, "Cliente", "118"},
                  {"left by a script that is told of errors", Menu, "Carla", "Nuova", {}, "Cliente", "118"},
                  {"a script's with a number of its own", "Rinumera", "", Menu, {}, "", "7"},
                  {"an old one", Nothing, "Carla", Menu, {}, "", "118"}};
@@ -378,4 +379,36 @@ table Numero | Cliente
     EXPECT_TRUE(program.shell().quit(true)); // the computer is shut down
     program.restart();
     EXPECT_EQ(program.document().recordCount(), 3);
+}
+
+// Another code has other rows, and the empty one below them is where the person wants to write.
+TEST(Refusals, ACopyWithACodeOfItsOwnGetsRows) {
+    Program program(R"(
+field Targa text
+  unique
+relationship Costi
+  file Costi.TB3
+  match Targa = Targa
+  create related
+layout Auto
+  body 300
+    field Targa 10 10 200 18
+    portal Costi 10 40 400 80 rows 4
+      field Costi::Lavoro 4 2 200 17
+table Targa
+  AA1
+file Costi.TB3
+field Targa text
+field Lavoro text
+table Targa | Lavoro
+  AA1 | Gomme
+)");
+    program.choose(Do::DuplicateRecord.menu, Do::DuplicateRecord.item);
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("BB2");
+    program.click("Costi::Lavoro", 2); // below the row of the other car
+    program.type("Freni");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Targa"), "BB2");
+    EXPECT_EQ(program.value("Costi::Lavoro"), "Freni");
 }
