@@ -1,6 +1,7 @@
 #include "embedding/look.h"
 
 #include "platform/profile/profile.h"
+#include "platform/scaling/scaling.h"
 
 #include <QApplication>
 #include <QBuffer>
@@ -35,16 +36,10 @@ QImage readPicture(QByteArray bytes) {
     QImageReader reader(&buffer);
     reader.setAutoTransform(true);
     const QSize size = reader.size();
-    const int side = std::max(size.width(), size.height());
-    // Scaled as they are, pictures with a palette become a pattern of other colours' dots.
-    const QImage::Format format = reader.imageFormat();
-    const bool hasPalette = format != QImage::Format_Invalid && format <= QImage::Format_Indexed8;
-    if (side > LargestSide && !hasPalette)
-        reader.setScaledSize(size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio));
-    QImage image = reader.read();
-    if (side > LargestSide && hasPalette)
-        image = image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
-                    .scaled(LargestSide, LargestSide, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    const bool isLarger = std::max(size.width(), size.height()) > LargestSide;
+    QImage image = isLarger
+                       ? scaling::read(reader, size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio))
+                       : reader.read();
     if (image.isNull()) return image;
     // A photograph's own resolution says nothing of the size in which one wants to see it.
     const int dots = std::max(DotsPerMeter, DotsPerMeter * std::max(image.width(), image.height()) / 800);

@@ -1,5 +1,7 @@
 #include "platform/toolbox/pictures.h"
 
+#include "platform/scaling/scaling.h"
+
 #include <QBuffer>
 #include <QImageReader>
 #include <QPainter>
@@ -75,14 +77,7 @@ QImage DecodePicture(std::string_view picture, QSize dots) {
     const QSize whole = reading.reader.size(), wanted = reading.isTurned() ? dots.transposed() : dots;
     const bool isSmaller = !dots.isEmpty() && whole.isValid() &&
                            (wanted.width() < whole.width() || wanted.height() < whole.height());
-    // Scaled as they are, pictures with a palette become a pattern of other colours' dots.
-    const QImage::Format format = isSmaller ? reading.reader.imageFormat() : QImage::Format_Invalid;
-    const bool hasPalette = format != QImage::Format_Invalid && format <= QImage::Format_Indexed8;
-    if (isSmaller && !hasPalette) reading.reader.setScaledSize(wanted);
-    const QImage image = reading.reader.read();
-    return hasPalette && !image.isNull() ? image.convertToFormat(QImage::Format_ARGB32_Premultiplied)
-                                               .scaled(dots, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-                                         : image;
+    return isSmaller ? scaling::read(reading.reader, wanted) : reading.reader.read();
 }
 
 } // namespace toolbox
