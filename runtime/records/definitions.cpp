@@ -87,21 +87,15 @@ Definitions::Definitions(Document &document) {
     };
     for (const Relationship &found : documents::relationships(document))
         relationships.emplace(found.key, found);
+    created = copied = dependents(OfNewRecords, true);
     for (const Bytes &key : fieldsInOrder(document)) {
         FieldInfo &info = fields[key] = infoOf(document, key);
         info.dependents = dependents(key, false);
         if (info.definition.dataType == ContainerType && !info.is(FieldDefinition::Global))
             containers.push_back(key);
-        if (info.is(FieldDefinition::Data) && info.definition.options & EntersSerial &&
-            info.definition.validation & ValidUnique)
-            uniqueSerials.push_back(key);
-    }
-    created = copied = dependents(OfNewRecords, true);
-    for (const Bytes &key : fieldsInOrder(document)) {
-        const FieldInfo &info = fields[key];
-        if (info.is(FieldDefinition::Data) && info.definition.validation & ValidUnique &&
-            !std::ranges::count(copied, key, &Dependent::field))
-            uniqueCopied.push_back(key);
+        if (!info.is(FieldDefinition::Data) || !(info.definition.validation & ValidUnique)) continue;
+        if (info.definition.options & EntersSerial) uniqueSerials.push_back(key);
+        if (!std::ranges::count(copied, key, &Dependent::field)) uniqueCopied.push_back(key);
     }
     modified = dependents(OfChangedRecords, true);
     newDay = dependents(OfNewDays, false);
