@@ -87,6 +87,7 @@ void frmTab::CaricaTAB(int collection, int field) {
 }
 
 void frmTab::ValoreCorrente(qlonglong id) {
+    propria_ = id;
     mostra(id);
 }
 
@@ -96,7 +97,7 @@ qlonglong frmTab::IDCorrente() const {
 }
 
 qlonglong frmTab::IDScelto() const {
-    return scelta_ ? IDCorrente() : nuova_;
+    return scelta_ || (propria_ == 0 && nuova_ == 0) ? IDCorrente() : nuova_;
 }
 
 // Without a voice to show none is current, so that closing the window again changes no record.
@@ -130,6 +131,7 @@ bool frmTab::bEsisteGia(const QString &text, qlonglong except) const {
 }
 
 void frmTab::aggiungi() {
+    txtAdd->setFocus(); // the next name goes there, and not to the button beside this one
     const QString text = forms::oneLine(txtAdd->text());
     if (text.trimmed().isEmpty()) return;
     if (bEsisteGia(text)) {

@@ -19,8 +19,9 @@ public:
     // The voice to start on, the field's own; with 0, none is current until the user chooses one.
     void ValoreCorrente(qlonglong id);
     qlonglong IDCorrente() const; // of the list, or 0
-    // The voice for the field when the window has closed; 0: it stays as it is, also empty. Where the current
-    // one was only corrected, made the default or found in use, it is the one added last.
+    // The voice for the field when the window has closed; 0: it keeps its own. Where the current one was only
+    // corrected, made the default or found in use, it is the one added last; without any, an empty field
+    // takes the current one.
     qlonglong IDScelto() const;
 
 protected:
@@ -38,8 +39,8 @@ private:
 
     QString list_;
     int owner_ = -1;
-    qlonglong nuova_ = 0; // the voice added last
-    bool scelta_ = true;  // the current one, and not only for a change to it
+    qlonglong propria_ = 0, nuova_ = 0; // the field's own voice, and the one added last
+    bool scelta_ = true;                // the current one, and not only for a change to it
     forms::DataControl dbTab_;
     forms::Grid *grd;
     QLineEdit *txtAdd;

@@ -68,16 +68,19 @@ TEST_F(Tab, AddsVoicesInTheirOrderAndRefusesDoubles) {
     add("L'altro");
     EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Rock");
     EXPECT_EQ(editor.IDCorrente(), id("L'altro"));
+    auto *box = editor.findChild<QLineEdit *>("txtAdd");
+    box->setText("Marcia");
+    QTest::mouseClick(editor.findChild<QWidget *>("cmdAdd"), Qt::LeftButton);
+    EXPECT_EQ(editor.focusWidget(), box) << "the first blank of the next name would press a button";
     add("   ");
     EXPECT_TRUE(user.messages.isEmpty());
     add("rock");
-    auto *box = editor.findChild<QLineEdit *>("txtAdd");
     QApplication::clipboard()->setText("Rock\n"); // a line or a cell of another program
     box->clear();
     box->paste();
     QTest::keyClick(box, Qt::Key_Return);
     EXPECT_EQ(user.messages, QStringList(2, "Voce gia' presente in elenco!"));
-    EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Rock");
+    EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Marcia,Rock");
 }
 
 TEST_F(Tab, RenamesInTheGridAndStaysOpenWhileATextIsRefused) {
@@ -169,15 +172,9 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
     press("cmdElimina");
     EXPECT_EQ(editor.IDScelto(), 0);
 
-    editor.ValoreCorrente(0); // an empty field stays so
+    editor.ValoreCorrente(0); // an empty field
     correct("Jazz", "Jazz freddo");
-    EXPECT_EQ(editor.IDScelto(), 0);
-    db->execute("INSERT INTO AUDSUB (AudID, TABGenereID) VALUES (1, ?)", {id("Lirica")});
-    grid->setCurrentRow(1);
-    EXPECT_EQ(editor.IDScelto(), id("Lirica"));
-    press("cmdElimina"); // refused
-    EXPECT_EQ(editor.IDScelto(), 0);
-    user.messages.clear();
+    EXPECT_EQ(editor.IDScelto(), id("Jazz freddo"));
     editor.ValoreCorrente(id("Jazz freddo"));
     correct("Rock", "Lirica");
     EXPECT_EQ(editor.IDScelto(), 0) << "a refused correction chooses nothing either";
