@@ -3,9 +3,6 @@
 #pragma once
 
 #include <QString>
-#include <QVariant>
-
-#include <memory>
 
 class QIODevice;
 
@@ -30,16 +27,5 @@ bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file);
 
 // Asks for an address book and adds its entries to the people of the open archive: all of them or none.
 void ImportaRubrica();
-
-// An address book that can be read. Reading throws archive::Error.
-class Rubrica {
-public:
-    virtual ~Rubrica() = default;
-    virtual double versione() = 0; // of its format; 0 when it tells none
-    virtual int voci() = 0;        // the number of its entries
-    virtual QVariant campo(int entry, const QString &column) = 0;
-};
-// Reads one that is kept in an SQLite file, with the tables CFG and RUB.
-std::unique_ptr<Rubrica> ApriRubrica(const QString &path);
 
 } // namespace catalogue

@@ -189,7 +189,7 @@ TEST_F(Exchange, TheAddressBookBecomesPeople) {
     user.files = {addressBook("4.0",
                               "INSERT INTO RUB (den, ind, Cap, Cit, Prv, Tel1, Fax, Dsc1, nte, Lib) VALUES "
                               "('D''Amico', 'Via Po 1', '00100', 'Roma', 'RM', '06 1', '06 2', 'Barca', "
-                              "'nota', 'libero'), ('Neri', NULL, NULL, NULL, NULL, NULL, NULL, 'barca', "
+                              "'nota', 'libero'), ('Neri', NULL, NULL, NULL, 'ROMA', NULL, NULL, 'barca', "
                               "NULL, NULL), ('Bo', '', '', '', '', '', '', '', '', '');")};
     menu("mnuImportaRubZCA3");
     EXPECT_EQ(user.messages, QStringList{"Importazione rubrica eseguita con successo!"});
@@ -199,7 +199,7 @@ TEST_F(Exchange, TheAddressBookBecomesPeople) {
                            "TABTel2ID, Note, DescLibera, MAIN.Cod = '' FROM MAIN JOIN PER ON PER.ID = RacID "
                            "LEFT JOIN TAB t ON t.ID = TABTel1ID WHERE Titolo = '%1'";
     EXPECT_EQ(sql(person.arg("D''Amico")), "D'Amico|Via Po 1|00100|Roma|RM|06 1||06 2|Barca|0|nota|libero|1");
-    EXPECT_EQ(sql(person.arg("Neri")), "Neri||||||||Barca|0|||1");
+    EXPECT_EQ(sql(person.arg("Neri")), "Neri||||ROMA||||Barca|0|||1") << "longer than its box";
     EXPECT_EQ(sql("SELECT count(*) FROM TAB WHERE TipoTab = 'TIPOTEL1' AND \"Desc\" = 'barca'"), "1");
 }
 
@@ -214,12 +214,6 @@ TEST_F(Exchange, AnAddressBookComesWholeOrNotAtAll) {
         user.files = {file};
         menu("mnuImportaRubZCA3");
     }
-    // Longer than their columns: both are named, and neither is cut.
-    user.files = {addressBook("4", "INSERT INTO RUB (den, Prv, Cap) VALUES ('Bo', 'RM', '00100'), "
-                                   "('Neri', 'ROMA LUNGA', '0010000');")};
-    menu("mnuImportaRubZCA3");
-    EXPECT_TRUE(user.messages.last().contains("Provincia di Neri: \"ROMA LUNGA\" (al massimo 2"));
-    EXPECT_TRUE(user.messages.last().contains("0010000"));
     EXPECT_EQ(sql("SELECT count(*), (SELECT ID FROM CONT) FROM MAIN"), before);
     for (const QString &message : std::as_const(user.messages))
         EXPECT_FALSE(message.contains("successo")) << message.toStdString();

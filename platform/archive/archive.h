@@ -160,9 +160,6 @@ public:
     virtual qlonglong lastInsertId() const = 0;
 
     virtual bool hasObject(const QString &name) const = 0;
-    // The most characters that a text column is made for, 0 without a limit. Nothing enforces it: another
-    // program may have stored longer ones.
-    virtual int textLength(const QString &table, const QString &column) const = 0;
     // Replaces a stored query. A wrong statement throws, and the old query stays.
     virtual void setQuery(const QString &name, const QString &sql) = 0;
     // Runs a stored action query: a view of the changes to make, with a trigger INSTEAD OF INSERT that makes

@@ -41,12 +41,6 @@ public:
             .step();
     }
 
-    int textLength(const QString &table, const QString &column) const override {
-        Statement type(*connection_, "SELECT type FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE",
-                       {table, column});
-        return type.step() ? type.value(0).toString().section('(', 1).section(')', 0, 0).toInt() : 0;
-    }
-
     void setQuery(const QString &name, const QString &sql) override {
         const QString statement = translated(sql);
         connection_->transaction([&] {
