@@ -3,6 +3,8 @@
 #include "catalogue/core/ini.h"
 #include "catalogue/core/tables.h"
 
+#include <QListWidget>
+
 using namespace catalogue;
 
 namespace {
@@ -132,7 +134,7 @@ TEST_F(Search, ConditionsJoinFromTopToBottomAndStayInTheDialog) {
     EXPECT_EQ(filter(), " WHERE (MAIN.Titolo Like '*rosa*')");
 }
 
-TEST_F(Search, ABackupKeepsTheFilterAndTheRecordAndAnotherArchiveInItsPlaceDoesNot) {
+TEST_F(Search, ABackupKeepsTheFilterAndTheRecordAndAnotherArchiveDoesNot) {
     const auto title = [&](const char *typed) {
         QString before;
         inDialog([&](QWidget *dialog) {
@@ -170,12 +172,12 @@ TEST_F(Search, ABackupKeepsTheFilterAndTheRecordAndAnotherArchiveInItsPlaceDoesN
     window->list()->update();
     EXPECT_EQ(pageAfterALookAtAnotherCollection(), 0)
         << "without its title, another record passes for this one";
-    window->ConArchivioChiuso(
-        [&] {
-            QFile::rename(path, folder.filePath("altro.mdb"));
-            QFile::copy(folder.filePath("copie/prova.mdb"), path);
-        },
-        false);
+    ASSERT_TRUE(QFile::copy(folder.filePath("copie/prova.mdb"), folder.filePath("altro.mdb")));
+    inDialog([](QWidget *manager) {
+        control<QListWidget>(manager, "lstFile")->setCurrentRow(0);
+        press(manager, "cmdAprire");
+    });
+    menu("mnuGestArc");
     EXPECT_EQ(listed(), "1234");
     EXPECT_EQ(window->list()->row(), 0);
     EXPECT_EQ(title("rosa"), "") << "conditions name voices of their archive";
@@ -374,6 +376,12 @@ TEST_F(Search, EnterLooksForWhatIsNewInTheWholeList) {
     text->setText("r");
     press(find, "cmdSuccessivo");
     EXPECT_EQ(current(), "4") << "a button goes on from the current record";
+    for (const char *found : {"1", "1"}) {
+        choose(find, "cboCondizione", "contiene");
+        text->setText("la");
+        press(find, "cmdSuccessivo");
+        EXPECT_EQ(current(), found) << "what stands above it is found, too";
+    }
 }
 
 TEST_F(Search, EnterInTheFilterGoesOnToTheValue) {

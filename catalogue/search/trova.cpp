@@ -44,7 +44,6 @@ private:
     void campoScelto();
     std::optional<QString> sCriterio();
     void Cerca(Recordset::Find kind);
-    QString conRighe(const QString &criterion) const;
     qlonglong cercaSotto(Recordset::Find kind, const QString &criterion);
     bool trovaRiga(const Recordset &item, bool forward, const QString &criterion);
 
@@ -156,7 +155,6 @@ std::optional<QString> frmTrova::sCriterio() {
     return column + comparison.sql + *value + (empty ? " or " + column + " Is Null " : "");
 }
 
-// What is looked for anew may stand above the current record.
 void frmTrova::keyPressEvent(QKeyEvent *event) {
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (!enter || qobject_cast<QPushButton *>(focusWidget())) return Dialog::keyPressEvent(event);
@@ -172,8 +170,12 @@ void frmTrova::Cerca(Recordset::Find kind) {
         const auto list = mainWindow()->list();
         if (!list || list->count() == 0) return forms::beep(); // the collection may not have been loaded
         const bool inSub = optSubRac->isChecked();
-        if (inSub) subRow = cercaSotto(kind, *criterion);
-        if (inSub ? subRow != 0 : list->find(kind, *criterion))
+        const auto finds = [&](Recordset::Find from) {
+            if (inSub) subRow = cercaSotto(from, *criterion);
+            return inSub ? subRow != 0 : list->find(from, *criterion);
+        };
+        // What is looked for anew may stand above the current record.
+        if (finds(kind) || (nuova_ && kind == Recordset::Next && finds(Recordset::First)))
             nuova_ = false;
         else if (!inSub)
             forms::beep();
@@ -181,25 +183,6 @@ void frmTrova::Cerca(Recordset::Find kind) {
     if (subRow == 0) return;
     mainWindow()->MostraSottoraccolta(subRow);
     activateWindow(); // the next text typed is one to look for, and not for the main window's record
-}
-
-// The condition that items with a matching row meet; empty when there are none. Looking for the rows once is
-// much faster than at each item, unless there are so many that the next one is near.
-QString frmTrova::conRighe(const QString &criterion) const {
-    constexpr int few = 500;
-    const tRaccolta &sub = aRaccolte[raccolta()];
-    const QString key = archive::bracketed(sub.masterKey);
-    const QString owners =
-        session()
-            .dbArchivio
-            ->value(QStringLiteral("SELECT group_concat(coalesce(%1, 0)) FROM (SELECT %1 FROM %2 WHERE ")
-                        .arg(sub.subLink, sub.table) +
-                    criterion + " LIMIT " + QString::number(few) + ")")
-            .toString();
-    if (owners.isEmpty()) return {};
-    if (owners.count(',') + 1 < few) return key + " IN (" + owners + ")";
-    return QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3 AND (").arg(sub.table, sub.subLink, key) +
-           criterion + "))";
 }
 
 // Goes from item to item of the list, and from row to row of their sub-collections. The list moves to the
@@ -211,8 +194,11 @@ qlonglong frmTrova::cercaSotto(Recordset::Find kind, const QString &criterion) {
     const bool further = kind == Recordset::Next || kind == Recordset::Previous;
     if (!further || source_.isEmpty() || !item->hasCurrent() || !trovaRiga(*item, forward, criterion)) {
         source_.clear();
-        const QString items = conRighe(criterion);
-        if (items.isEmpty() || !item->find(kind, items) || !trovaRiga(*item, forward, criterion)) return 0;
+        const tRaccolta &sub = aRaccolte[raccolta()];
+        const QString items = QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3 AND (")
+                                  .arg(sub.table, sub.subLink, archive::bracketed(sub.masterKey)) +
+                              criterion + "))";
+        if (!item->find(kind, items) || !trovaRiga(*item, forward, criterion)) return 0;
     }
     mainWindow()->list()->moveTo(item->row());
     return rows_->field("ID").toLongLong();
