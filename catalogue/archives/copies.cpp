@@ -38,25 +38,14 @@ QString withExtension(const QString &name) {
     return name.endsWith(extension, Qt::CaseInsensitive) ? name : name + extension;
 }
 
-void tellNotMade() {
-    iMessaggio("Copia di sicurezza non eseguita!", 0);
-}
-QString tellNotRestored() {
-    iMessaggio("Recupero copia di sicurezza non eseguito!", 0);
-    return {};
-}
-
 QString askTarget(QWidget *owner) {
     const QString typed =
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
-    if (name != typed && QFile::exists(name) &&
-        !bAccettaPerdita("Il file " + name + " esiste gia'. Vuoi sostituirlo?")) {
-        tellNotMade();
-        return {};
-    }
-    return name;
+    const bool mayWrite = name == typed || !QFile::exists(name) ||
+                          bAccettaPerdita("Il file " + name + " esiste gia'. Vuoi sostituirlo?");
+    return mayWrite ? name : QString();
 }
 
 bool mayReplace(const QString &target) {
@@ -65,12 +54,6 @@ bool mayReplace(const QString &target) {
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
         "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio. "
         "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.");
-}
-
-// Archives of the same name in different folders share the place of their copies.
-QString otherArchive(const QString &copy) {
-    return "\n\nLa copia, del " + QFileInfo(copy).lastModified().toString("dd-MM-yyyy HH:mm") +
-           ", non risulta fatta da questo archivio: puo' essere di un altro con lo stesso nome.";
 }
 
 class frmCopieSicurezza : public forms::Dialog {
@@ -168,17 +151,17 @@ void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
             iMessaggio("Inserire un dischetto formattato nell'unita' " + drive +
                            " e premere SI per procedere con la copia.",
                        2) != 1)
-            return tellNotMade();
+            return;
     }
     if (bStessoFile(source, target)) {
         iMessaggio("Impossibile eseguire copie di sicurezza nella stessa directory del file originale!", 0);
         return;
     }
-    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target))
-        return tellNotMade();
+    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target)) return;
     for (int attempt = 1; attempt <= 2; ++attempt) {
         try {
-            if (!CopiaArchivio(source, target, source)) return tellNotMade();
+            CopiaArchivio(source, target);
+            AnnotaCopia(source, target);
             iMessaggio("Copia di sicurezza eseguita!", 0);
             return;
         } catch (const Error &error) {
@@ -222,10 +205,10 @@ QString RecuperaCopia(const QString &folder) {
             sNomeArchivio(target) +
             " con quelli di un archivio precedentemente memorizzato con la funzione 'COPIE DI "
             "SICUREZZA ARC. CORRENTE' del menu 'File'. Verra' ripristinato anche l'eventuale codice "
-            "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?" +
-            (bCopiaNota(target, chosen) ? QString() : otherArchive(chosen))))
-        return tellNotRestored();
-    if (!CopiaArchivio(chosen, target, target)) return tellNotRestored();
+            "d'accesso presente nell'archivio precedente. Vuoi continuare subito con il recupero?"))
+        return {};
+    CopiaArchivio(chosen, target);
+    AnnotaCopia(target, chosen);
     // Who had opened the copy to look at it goes on in the archive, and not in its copy.
     QString &open = session().sArchivioCorrente;
     if (bStessoFile(open, chosen)) open = target;

@@ -59,20 +59,6 @@ QString digestOf(const QString &path) {
     return read ? QString::fromLatin1(digest.result().toHex()) : QString();
 }
 
-void annotaCopia(const QString &path, const QString &copy) {
-    const QString digest = digestOf(copy);
-    for (int attempt = 1; attempt <= 10; ++attempt) {
-        try {
-            const auto db = archive::Database::open(path);
-            return ConfWrite(*db, copiesRow, (copieNote(*db) << digest).join(' '), 0);
-        } catch (const Error &error) {
-            // Without the note the next copy asks before it takes the place of this one. Another program may
-            // be writing for longer than the archive waits.
-            if (error.kind != Error::InUse) return;
-        }
-    }
-}
-
 // A change that was cut off is undone under the file's old name: its journal would not be found by a new one.
 void settle(const QString &path) {
     if (QFile::exists(path + "-journal")) archive::Database::open(path)->close();
@@ -190,7 +176,7 @@ void EliminaArchivio(const QString &path) {
     QFile::remove(path + "-journal");
 }
 
-bool CopiaArchivio(const QString &source, const QString &target, const QString &keeper) {
+void CopiaArchivio(const QString &source, const QString &target) {
     const forms::Hourglass waiting;
     forms::letEventsThrough();
     if (!QFileInfo(target).dir().exists())
@@ -198,17 +184,21 @@ bool CopiaArchivio(const QString &source, const QString &target, const QString &
     const auto db = openAnywhere(source);
     if (!db->hasObject("MAIN") || !db->hasObject("CFG"))
         fail(Error::NotAnArchive, "Il file non e' un archivio di questo programma: " + source);
-    const bool sound = bIntegro(*db);
+    if (!bIntegro(*db))
+        fail(Error::Damaged,
+             "L'archivio " + source + " e' danneggiato: prima di copiarlo usare 'Comprimi e ripara'");
     db->close();
-    if (!sound &&
-        !bAccettaPerdita("L'archivio " + source +
-                         " e' danneggiato: la copia avrebbe gli stessi danni, e prenderebbe il posto "
-                         "di un'eventuale copia precedente. Vuoi copiarlo ugualmente?"))
-        return false;
     archive::copy(source, target);
-    // Writing in a damaged file can destroy more of it.
-    if (sound && !keeper.isEmpty()) annotaCopia(keeper, keeper == source ? target : source);
-    return true;
+}
+
+void AnnotaCopia(const QString &path, const QString &copy) {
+    const forms::Hourglass waiting;
+    try {
+        const auto db = archive::Database::open(path);
+        ConfWrite(*db, copiesRow, (copieNote(*db) << digestOf(copy)).join(' '), 0);
+    } catch (const Error &) {
+        // Without the note the next copy asks before it takes the place of this one.
+    }
 }
 
 bool bCopiaNota(const QString &path, const QString &copy) {

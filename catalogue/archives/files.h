@@ -20,12 +20,13 @@ QStringList ElencoArchivi(const QString &folder);
 void RinominaArchivio(const QString &from, const QString &to);
 void EliminaArchivio(const QString &path);
 
-// Copies an archive of this program, replacing the target. A damaged one is copied only if the user wants it;
-// false: not copied. keeper: the one of the two that is to know the other as its safety copy.
-bool CopiaArchivio(const QString &source, const QString &target, const QString &keeper = {});
+// Copies an archive of this program, replacing the target: not a damaged one, as the target may be its last
+// sound copy.
+void CopiaArchivio(const QString &source, const QString &target);
 
 // An archive keeps digests of the safety copies made of it, so that it knows them again: what lies there
 // under its name may be another one's, or a later state of it. One that cannot be written notes nothing.
+void AnnotaCopia(const QString &path, const QString &copy);
 bool bCopiaNota(const QString &path, const QString &copy);
 
 // Rewrites an archive without unused space, or repairs it. The answer is empty for an archive that was

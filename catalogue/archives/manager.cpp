@@ -44,10 +44,12 @@ public:
         int help = 0;
         if (bLeggiInt(scfIni("ManArc"), "HelpID", &help)) setProperty("helpContext", help);
         build();
-        // A safety copy made here is of today's work, and not of an archive of the same name elsewhere.
+        // A safety copy made here is of today's work, and not of an archive of the same name elsewhere. Who
+        // has opened a copy to look at it does not go on in it.
         const QString &open = session().sArchivioCorrente;
         const bool exists = QFileInfo(open).isFile();
         folder = exists ? open.left(open.lastIndexOf('/') + 1) : CartellaArchivi();
+        if (folder == CartellaCopie()) folder = CartellaArchivi();
         RicaricaFiles(exists ? sNomeFile(open) : QString());
         lstFile->setFocus();
     }
@@ -195,10 +197,9 @@ private:
     }
     void duplicate() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio ", EstensioneArchivi());
-        const auto work = [&] {
-            if (!CopiaArchivio(folder + name(), folder + made)) iMessaggio("Copia non eseguita!", 0);
-        };
-        if (!made.isEmpty()) change("cmdDuplicare", work, made);
+        if (!made.isEmpty())
+            change(
+                "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
     }
     void erase() {
         if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " +
@@ -219,16 +220,11 @@ private:
     }
     void compact() {
         const auto work = [&] {
-            const QString path = folder + name();
-            auto &open = session().fileCorrente;
-            const bool isOpen = open && open->isAt(path);
             QString report;
             {
                 const forms::Hourglass waiting;
-                report = ComprimiERipara(path);
+                report = ComprimiERipara(folder + name());
             }
-            // It is another file now, with the same records: filters stay.
-            if (isOpen && report.isEmpty()) open = std::make_shared<HeldFile>(path);
             iMessaggio(report.isEmpty() ? "Riparazione e compressione dell'archivio avvenuta con successo!"
                                         : "L'archivio era danneggiato ed e' stato riparato.\n\n" + report,
                        0);
@@ -237,11 +233,8 @@ private:
     }
     void backUp() { MostraCopieSicurezza(folder + name(), this); }
     void restore() {
-        // The archive in use may be a copy, opened to see what it holds: it is brought back to its place.
-        const QString place = folder == CartellaCopie() ? CartellaArchivi() : folder;
         QString restored;
-        Esegui("frmManArc!cmdRecupero", [&] { restored = RecuperaCopia(place); });
-        if (!restored.isEmpty()) folder = place;
+        Esegui("frmManArc!cmdRecupero", [&] { restored = RecuperaCopia(folder); });
         RicaricaFiles(restored);
     }
     void settings() { MostraImpostazioniArchivi(this); }

@@ -22,12 +22,9 @@ struct FormContext {
     QString shownText(int index) const;   // of a text or lookup field
 };
 
-class HeldFile;
-
 struct Session {
     archive::DatabasePtr dbArchivio;
     QString sArchivioCorrente;
-    std::shared_ptr<HeldFile> fileCorrente; // while the archive is closed for work on the files
     int iVersioneArchivio = 0;
     int iRacCorrente = 0;      // 8 to 10 while the sub-collection window is open
     bool bFineImposta = false; // a logout ends the program: nobody may be there to answer

@@ -13,10 +13,6 @@
 #include <QPointer>
 #include <QPushButton>
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
 namespace catalogue {
 
 using forms::Answer;
@@ -141,18 +137,6 @@ QString sNomeFile(const QString &path) {
 bool bStessoFile(const QString &path1, const QString &path2) {
     const QString file = QFileInfo(path1).canonicalFilePath(); // empty when there is none
     return !file.isEmpty() && file == QFileInfo(path2).canonicalFilePath();
-}
-
-HeldFile::HeldFile(const QString &path) : descriptor_(::open(QFile::encodeName(path), O_PATH | O_CLOEXEC)) {}
-
-HeldFile::~HeldFile() {
-    if (descriptor_ >= 0) ::close(descriptor_);
-}
-
-bool HeldFile::isAt(const QString &path) const {
-    struct stat held = {}, there = {};
-    return ::fstat(descriptor_, &held) == 0 && ::stat(QFile::encodeName(path), &there) == 0 &&
-           held.st_dev == there.st_dev && held.st_ino == there.st_ino;
 }
 
 // ---- Dates

@@ -49,21 +49,6 @@ QString sNomeFile(const QString &path); // what follows the last separator
 // Whether both names lead to one existing file.
 bool bStessoFile(const QString &path1, const QString &path2);
 
-// Knows a file again, whatever has been written into it: while it is held no other file gets its number.
-// Takes no part in locks.
-class HeldFile {
-public:
-    explicit HeldFile(const QString &path);
-    ~HeldFile();
-    HeldFile(const HeldFile &) = delete;
-    HeldFile &operator=(const HeldFile &) = delete;
-
-    bool isAt(const QString &path) const;
-
-private:
-    const int descriptor_;
-};
-
 // ---- Dates
 
 int iGiorniMese(int month, int year);

@@ -262,9 +262,14 @@ QWidget *frmMain::createRecordBar() {
                              [this] { TastoCancella(); });
     cmdDuplica_ = addButton(buttons, "cmdDuplica", "&Duplica   ", "duplicate", "Duplica il record corrente",
                             [this] { TastoDuplica(); });
-    cmdSubRac_ = addButton(buttons, "cmdSubRac", "", "sub-collection",
+    cmdSubRac_ = addButton(buttons, "cmdSubRac", "Contatti    ", "sub-collection",
                            "Visualizza la sottoraccolta associata al record corrente",
                            [this] { MostraSottoraccolta(0); });
+    // The others stand in the same place in every collection: a click there by habit must not delete.
+    cmdSubRac_->setMinimumWidth(cmdSubRac_->sizeHint().width());
+    QSizePolicy policy = cmdSubRac_->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    cmdSubRac_->setSizePolicy(policy);
     cmdSubRac_->hide();
     row->addWidget(panCrea_);
     return picSfondo;
@@ -333,6 +338,10 @@ bool frmMain::bApriDB(Apertura mode, const QString &path, bool askCode) {
     ArchivioAperto opened = bManArc(mode, path, askCode);
     if (!opened.db) return false;
     Session &state = session();
+    if (opened.path != state.sArchivioCorrente) {
+        DimenticaFiltri(); // they name voices of the former archive
+        aRecord = {};
+    }
     state.dbArchivio = opened.db;
     state.sArchivioCorrente = opened.path;
     state.iVersioneArchivio = opened.version;
@@ -350,7 +359,6 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
     const auto code = sLeggiCodiceAccesso(*state.dbArchivio);
     if (!ChiudiDB(state.dbArchivio)) return;
     state.dbArchivio.reset();
-    state.fileCorrente = std::make_shared<HeldFile>(former);
     if (work) Esegui("frmMain!FileCopie", work);
     const auto reopen = [&] {
         // Whoever had it open need not give its code again, but a file of its name may have another one now.
@@ -361,10 +369,6 @@ void frmMain::ConArchivioChiuso(const std::function<void()> &work, bool choose) 
         closing_ = true;
         close();
         return;
-    }
-    if (!std::exchange(state.fileCorrente, nullptr)->isAt(state.sArchivioCorrente)) {
-        DimenticaFiltri();
-        aRecord = {};
     }
     InizializzaTab();
 }

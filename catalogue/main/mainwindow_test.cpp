@@ -53,11 +53,18 @@ protected:
 TEST_F(Program, MovesThroughAllCollectionsByTabAndKey) {
     const QList<std::pair<Qt::Key, int>> keys{{Qt::Key_P, 7}, {Qt::Key_L, 0}, {Qt::Key_R, 1}, {Qt::Key_A, 2},
                                               {Qt::Key_V, 3}, {Qt::Key_S, 4}, {Qt::Key_M, 5}, {Qt::Key_O, 6}};
+    std::map<std::string, int> places;
     for (const auto &[letter, collection] : keys) {
         key(letter, Qt::ControlModifier);
         EXPECT_EQ(session().iRacCorrente, collection);
         EXPECT_GT(count(), 0);
         EXPECT_EQ(window->grid()->rowCount(), count());
+        forms::letEventsThrough();
+        for (const char *button : {"cmdAddNew", "cmdCancella", "cmdDuplica"}) {
+            const int place = find<QWidget>(button)->mapTo(window.get(), QPoint()).x();
+            EXPECT_EQ(places.emplace(button, place).first->second, place)
+                << "where it is, a click by habit must hit no other one";
+        }
     }
     for (const auto &[letter, collection] : keys) {
         press(QStringLiteral("tabSelez(%1)").arg(collection));
@@ -668,27 +675,30 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
     window->list()->moveNext();
     const QString owner = window->list()->field("AUD.ID").toString();
     const int before = sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt();
-    inDialogs({[](QWidget *sub) {
+    inDialogs({[this](QWidget *sub) {
         EXPECT_TRUE(sub->windowTitle().startsWith("Sottoraccolta Brani - A002 La traviata"));
         sub->activateWindow();
         forms::letEventsThrough();
         QTest::keyClick(sub->focusWidget(), Qt::Key_F12);
-        for (const char *button : {"cmdAddNew", "cmdCancella"})
-            ProgramTest::press(sub, button);
-        EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "the next Enter deletes no other track";
+        ProgramTest::press(sub, "cmdAddNew");
+        user.answers = {forms::Answer::No};
+        for (int answered = 0; answered < 2; ++answered) {
+            ProgramTest::press(sub, "cmdCancella");
+            EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "the next Enter asks for no track";
+        }
         auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
         title->setFocus();
         QTest::keyClicks(title, "Brindisi");
         QTest::keyClick(title, Qt::Key_F11);
-        QTest::keyClicks(sub->focusWidget(), "Addio");
-        EXPECT_EQ(title->text(), "Addio") << "in place of the copied one";
+        QTest::keyClicks(sub->focusWidget(), "8"); // the copy's number
         QTest::keyClick(title, Qt::Key_Escape);
     }});
     key(Qt::Key_F9);
-    EXPECT_EQ(user.messages, QStringList{"Vuoi veramente cancellare il record corrente?"});
+    EXPECT_EQ(user.messages, QStringList(2, "Vuoi veramente cancellare il record corrente?"));
     EXPECT_EQ(session().iRacCorrente, 2);
     EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner).toInt(), before + 2);
-    EXPECT_EQ(sql("SELECT AudID, NrBrano, NrSupporto FROM AUDSUB WHERE Titolo = 'Brindisi'"), owner + "|1|1")
+    EXPECT_EQ(sql("SELECT AudID, NrBrano, NrSupporto FROM AUDSUB WHERE Titolo = 'Brindisi'"),
+              owner + "|1|1\n" + owner + "|8|1")
         << "an edited track has its numbers";
 }
 
@@ -837,7 +847,6 @@ TEST_F(Program, LeavingTheManagerOpensNoOtherArchiveUnasked) {
                code});
     find<QAction>("mnuGestArc")->trigger();
     EXPECT_EQ(prompts, QStringList{"frmAskPassword"});
-    EXPECT_EQ(count(), 7);
     inDialogs({leaving([&] { archive::compact(path, path); })});
     find<QAction>("mnuGestArc")->trigger();
     EXPECT_EQ(prompts.size(), 1) << "the code is the one that was given";

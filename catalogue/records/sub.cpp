@@ -159,11 +159,7 @@ void frmSub::CreaNuovo(bool duplicate) {
                 dbSubCurr_.recordset()->setField(sub.subLink, master_);
             });
         });
-        const auto &fields = aCampi[loaded_];
-        int first = 0;
-        for (int i = 0; duplicate && i < fields.size(); ++i)
-            if (fields[i].column == "Titolo") first = i; // which makes a copy another track
-        RiscriviCampo(form, first);
+        RiscriviCampo(form, 0);
     });
     AbilitazionePannello();
 }
@@ -196,13 +192,15 @@ void frmSub::completaCampi() {
 
 void frmSub::cancella() {
     if (!bRecordCorrente(dbSubCurr_.recordset())) return;
-    if (iMessaggio("Vuoi veramente cancellare il record corrente?", 2) != 1) return;
+    const bool sure = iMessaggio("Vuoi veramente cancellare il record corrente?", 2) == 1;
+    if (sure || focusWidget() == cmdCancella_)
+        grdSub_->setFocus(); // the next Enter must not ask for the next row
+    if (!sure) return;
     Esegui("frmSub!Cancella", [&] {
         const auto rows = dbSubCurr_.recordset();
         rows->remove();
         if (!rows->hasCurrent() && rows->count() > 0) rows->moveLast();
         AbilitazionePannello();
-        grdSub_->setFocus(); // the next Enter must not ask for the next row
     });
 }
 
