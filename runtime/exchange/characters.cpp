@@ -1,5 +1,6 @@
 #include "runtime/exchange/characters.h"
 
+#include <QStringDecoder>
 #include <algorithm>
 
 namespace exchange {
@@ -7,29 +8,6 @@ namespace {
 
 bool isAscii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return uint8_t(c) < 0x80; });
-}
-
-// Of the character that begins with this byte; 0 for one that begins none.
-size_t lengthFrom(uint8_t first) {
-    if (first < 0x80) return 1;
-    if (first < 0xC2 || first > 0xF4) return 0;
-    return first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
-}
-
-bool isInRange(uint8_t first,
-               uint8_t second) { // no overlong forms, no halves of pairs, nothing beyond the last plane
-    switch (first) {
-    case 0xE0:
-        return second >= 0xA0;
-    case 0xED:
-        return second < 0xA0;
-    case 0xF0:
-        return second >= 0x90;
-    case 0xF4:
-        return second < 0x90;
-    default:
-        return true;
-    }
 }
 
 // Line by line, as toText() would make every line end a CR.
@@ -92,21 +70,10 @@ std::string toSet(std::string_view text, CharacterSet set) {
 }
 
 bool isUtf8Text(std::string_view bytes) {
-    size_t whole = 0, broken = 0; // characters beyond ASCII; some programs cut one in half
-    for (size_t i = 0; i < bytes.size();) {
-        const auto first = uint8_t(bytes[i]);
-        const size_t length = lengthFrom(first);
-        size_t k = 1;
-        for (; k < length && i + k < bytes.size(); ++k) {
-            const auto next = uint8_t(bytes[i + k]);
-            if ((next & 0xC0) != 0x80 || (k == 1 && !isInRange(first, next))) break;
-        }
-        const bool isWhole = length > 0 && (k == length || i + k == bytes.size());
-        broken += !isWhole;
-        whole += isWhole && k > 1;
-        i += k;
-    }
-    return whole > broken;
+    QStringDecoder decoder(QStringDecoder::Utf8); // waits for the rest of a character that ends too early
+    const QString text = decoder.decode(QByteArrayView(bytes.data(), qsizetype(bytes.size())));
+    const auto beyondAscii = std::ranges::count_if(text, [](QChar c) { return c.unicode() >= 0x80; });
+    return beyondAscii > 2 * text.count(QChar::ReplacementCharacter);
 }
 
 } // namespace exchange

@@ -139,24 +139,14 @@ private:
         return cells;
     }
 
-    // Most programs double the quotes within a text, some do not: then an even number may end it too.
+    // Most programs double the quotes within a text, some do not. At a line's end they end it.
     void readQuotes() {
         size_t count = 1;
         for (; m_file.peek() == QuoteMark; ++count)
             m_file.next();
         const int c = m_file.peek();
-        const bool mayEnd = c == TextFile::LineEnd || c == TextFile::End || c == BetweenRepetitions;
-        const bool odd = count % 2 == 1;
-        m_quoted = !mayEnd || !(odd || c == BetweenRepetitions || itemFollows());
-        m_value.append(m_quoted ? (count + 1) / 2 : odd ? count / 2 : count - 1, QuoteMark);
-    }
-
-    bool itemFollows() { // in the next line
-        const int64_t here = m_file.position();
-        m_file.next();
-        const std::string line = m_file.line();
-        m_file.seek(here);
-        return line.empty() || line.starts_with("-1,") || line.starts_with("0,") || line.starts_with("1,");
+        m_quoted = c != TextFile::LineEnd && c != TextFile::End && c != BetweenRepetitions;
+        m_value.append((count + m_quoted) / 2, QuoteMark);
     }
 
     CharacterSet m_characters;

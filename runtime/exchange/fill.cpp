@@ -99,6 +99,7 @@ public:
     Failure run() {
         std::optional<NoAutomatic> off;
         if (!m_options.automatic) off.emplace();
+        if (Failure failure = m_options.namesFirst ? toFirstRecord() : Failure()) return failure;
         if (Failure failure = m_replaces ? Failure() : findSerials()) return failure;
         for (bool more = true; more;) {
             Action action;
@@ -153,7 +154,12 @@ private:
                 if (const auto own = numbers.find(serial.field); own != numbers.end())
                     serial.coming.add(own->second.text.text);
         }
-        return m_rows.rewind();
+        return toFirstRecord();
+    }
+
+    Failure toFirstRecord() {
+        const Failure failure = m_rows.rewind();
+        return failure || !m_options.namesFirst ? failure : m_rows.next().failure();
     }
 
     OwnNumbers numbersOf(const Row &row) {

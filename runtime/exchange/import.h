@@ -18,8 +18,6 @@ struct ImportSettings {
     CharacterSet characterSet = Utf8Set;
     bool byNames =
         false; // of a script's step: fields take the columns of their names, whatever was paired before
-    bool tookNames = false;         // a person has left it at that with the last list
-    bool tookSolutionNames = false; // the same with another solution
 
     bool operator==(const ImportSettings &) const = default;
 };
@@ -37,22 +35,25 @@ using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document, const Bytes &script = {});
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
-// In an Action. `columns`: of the list that it was made for.
+// In an Action. `columns`: as they are called, of the list that it was made for.
 Failure writeImportOrder(Document &document, const ImportOrder &order,
                          const std::vector<Column> &columns = {});
 
 // ---- Pairing
 
+// What a source's columns are called: where they have no names, by the values of its first row.
+Answer<std::vector<Column>> headingsOf(RowReader &rows);
+bool mayBeNames(const std::vector<Column> &headings);
+bool nameFields(Document &document, const std::vector<Column> &headings); // one at least
+// Whether values of a first row name the columns: fields, or all those that the last order takes.
+bool areNames(Document &document, const std::vector<Column> &headings);
+
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
-// The first one that an import offers, and the one of an import that asks nothing. The last order goes by the
-// places of the columns: it gives way where these hold other fields than then. That of a script means the
-// places, whatever the columns are called.
+// The first one that an import offers, and the one of an import that asks nothing. An order that a script has
+// holds, whatever the columns are called; the last one where those that it takes are called as they were
+// then. `named`: whether the headings are names.
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns, bool fromSolution, const Bytes &script = {});
-// Whether the last order would give fields the values of other columns than then: one that they took is
-// elsewhere now, or none has its name. Not known of lists without names.
-bool hasOtherColumns(Document &document, const std::vector<Column> &columns, bool fromSolution,
-                     const Bytes &script = {});
+                             const std::vector<Column> &headings, bool named, const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,

@@ -1,12 +1,14 @@
 #include "runtime/exchange/import.h"
 
 #include <algorithm>
+#include <cctype>
 #include <map>
+#include <set>
 
 namespace exchange {
 namespace {
 
-enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4, TookSolutionNames = 8, TookNames = 16 };
+enum Option : uint8_t { Splits = 1, EntersValues = 2, PairsNames = 4 };
 
 ImportOrder everyField(Document &document, std::vector<Bytes> fields, bool fromSolution) {
     ImportOrder order;
@@ -72,27 +74,6 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
     return order;
 }
 
-// Whether a field would take the column of another one, although its own is there.
-bool mixesNames(const ImportOrder &order, const ImportOrder &names) {
-    for (size_t row = 0; row < std::min(order.size(), names.size()); ++row) {
-        const Bytes &field = order[row].field;
-        if (!order[row].imports || names[row].field.empty() || names[row].field == field) continue;
-        if (std::ranges::count(names, ImportRow{field, true}) > 0) return true;
-    }
-    return false;
-}
-
-// The column of a deleted field may be gone from the source as well: then those behind the last column find
-// their own in the rows that are free.
-void closeUp(Document &document, const std::vector<Column> &columns, ImportOrder &order) {
-    for (size_t row = 0; row < columns.size() && columns.size() < order.size(); ++row) {
-        if (!order[row].field.empty()) continue;
-        const auto behind = std::find(order.begin() + int64_t(columns.size()), order.end(),
-                                      ImportRow{fieldFor(document, columns[row]), true});
-        if (behind != order.end()) std::swap(order[row], *behind);
-    }
-}
-
 bool hasScripts(FileSlot &file, const Bytes &script) {
     return !script.empty() && !DBKeysBelow(file, script + at::ImportFields).empty();
 }
@@ -115,24 +96,33 @@ ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
     return order;
 }
 
-// Without the year or the month that some lists have there: "Prezzo 2026".
+// Without the year that some lists have there: "Prezzo 2026". Values of a first row that are no words are no
+// names.
 Text headingOf(const Column &column) {
     Text heading = NormalizeNameKey(column.name).substr(0, 255);
-    std::erase_if(heading, [](char c) { return c == ' ' || (c >= '0' && c <= '9'); });
+    std::erase_if(heading, [](char c) { return uint8_t(c) < 0x80 && !std::isalpha(uint8_t(c)); });
     return heading;
 }
 
-// By field, what the column was called that it took then.
-std::map<Bytes, Text> formerHeadings(Document &document, const Bytes &script) {
-    std::map<Bytes, Text> headings;
+// What the columns were called that the last order takes, by their places.
+std::map<size_t, Text> formerHeadings(Document &document) {
+    std::map<size_t, Text> headings;
     FileSlot list;
-    if (!findOrder(document, script, list)) return headings;
+    if (!findOrder(document, {}, list)) return headings;
     FileSlot below = list;
     Text entry, heading;
-    for (Bytes key; DBNext(list, key, entry);)
-        if (entry.size() > 1 && DBGet(below, key + at::imported::Heading, heading))
-            headings[entry.substr(1)] = heading;
+    size_t row = 0;
+    for (Bytes key; DBNext(list, key, entry); ++row)
+        if (entry.size() > 1 && entry[0] != 0)
+            headings[row] = DBGet(below, key + at::imported::Heading, heading) ? heading : Text();
     return headings;
+}
+
+bool areAsThen(Document &document, const std::vector<Column> &headings) {
+    return std::ranges::all_of(formerHeadings(document), [&](const auto &former) {
+        const auto &[row, heading] = former;
+        return heading == (row < headings.size() ? headingOf(headings[row]) : Text());
+    });
 }
 
 } // namespace
@@ -152,15 +142,12 @@ ImportSettings importSettings(Document &document, const Bytes &script) {
     settings.automatic = options & EntersValues;
     settings.characterSet = CharacterSet(characterSet);
     settings.byNames = options & PairsNames;
-    settings.tookNames = options & TookNames;
-    settings.tookSolutionNames = options & TookSolutionNames;
     return in.ok() && characterSet <= Utf8Set ? settings : ImportSettings();
 }
 
 Failure writeImportSettings(Document &document, const ImportSettings &settings) {
     const int options = (settings.splits ? Splits : 0) | (settings.automatic ? EntersValues : 0) |
-                        (settings.byNames ? PairsNames : 0) | (settings.tookNames ? TookNames : 0) |
-                        (settings.tookSolutionNames ? TookSolutionNames : 0);
+                        (settings.byNames ? PairsNames : 0);
     ByteWriter out;
     out.u8(settings.replaces).raw(settings.type).u8(unsigned(options)).u8(settings.characterSet);
     FileSlot slot = document.lists();
@@ -189,42 +176,47 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     return {};
 }
 
-Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &columns, bool fromSolution, const Bytes &script) {
-    const bool named =
-        std::ranges::any_of(columns, [](const Column &column) { return !column.name.empty(); });
-    FileSlot file = document.read();
-    if (!settings.byNames && hasScripts(file, script)) return Arrangement::LastOrder;
-    if (named && (settings.byNames || !hasImportOrder(document))) return Arrangement::MatchingNames;
-    if (settings.byNames) return Arrangement::Names;
-    ImportOrder names = byNames(document, columns, fromSolution);
-    names.resize(columns.size());
-    const bool isKnown = std::ranges::any_of(names, &ImportRow::imports);
-    const bool tookNames = fromSolution ? settings.tookSolutionNames : settings.tookNames;
-    const bool goesByNames =
-        (tookNames && isKnown) ||
-        mixesNames(arranged(document, columns, Arrangement::LastOrder, fromSolution), names);
-    return goesByNames ? Arrangement::MatchingNames : Arrangement::LastOrder;
+Answer<std::vector<Column>> headingsOf(RowReader &rows) {
+    std::vector<Column> headings = rows.columns();
+    if (!std::ranges::all_of(headings, &Text::empty, &Column::name)) return headings;
+    const Answer<Row> first = rows.next();
+    if (Failure failure = first.failed() ? first.failure() : rows.rewind()) return failure;
+    for (size_t i = 0; first && i < std::min(first->size(), headings.size()); ++i)
+        headings[i].name = (*first)[i].empty() ? Text() : (*first)[i][0].shown;
+    return headings;
 }
 
-bool hasOtherColumns(Document &document, const std::vector<Column> &columns, bool fromSolution,
-                     const Bytes &script) {
-    const std::map<Bytes, Text> former = formerHeadings(document, script);
-    std::vector<Text> now;
-    std::ranges::transform(columns, std::back_inserter(now), headingOf);
-    if (former.empty() || std::ranges::all_of(now, &Text::empty)) return false;
-    const ImportOrder order = arranged(document, columns, Arrangement::LastOrder, fromSolution, script);
-    bool isKnown = false;
-    for (size_t row = 0; row < order.size(); ++row) {
-        const auto own = former.find(order[row].field);
-        if (own == former.end()) continue;
-        if (row < now.size() &&
-            (now[row] == own->second || fieldFor(document, columns[row]) == order[row].field))
-            isKnown = true;
-        else if (std::ranges::count(now, own->second) > 0)
-            return true;
-    }
-    return !isKnown;
+bool mayBeNames(const std::vector<Column> &headings) {
+    const auto isNamed = [](const Column &column) { return !column.name.empty(); };
+    const auto end = std::find_if(headings.rbegin(), headings.rend(), isNamed).base(); // lines may end early
+    std::set<Text> names;
+    return end != headings.begin() && std::all_of(headings.begin(), end, [&](const Column &column) {
+               return isNamed(column) && toQString(column.name).at(0).isLetter() &&
+                      names.insert(column.name).second;
+           });
+}
+
+bool nameFields(Document &document, const std::vector<Column> &headings) {
+    return std::ranges::any_of(headings,
+                               [&](const Column &column) { return !fieldFor(document, column).empty(); });
+}
+
+bool areNames(Document &document, const std::vector<Column> &headings) {
+    if (nameFields(document, headings)) return true;
+    std::set<Text> former, now;
+    for (const auto &[row, heading] : formerHeadings(document))
+        if (!heading.empty()) former.insert(heading);
+    std::ranges::transform(headings, std::inserter(now, now.end()), headingOf);
+    return !former.empty() && std::ranges::includes(now, former);
+}
+
+Arrangement usualArrangement(Document &document, const ImportSettings &settings,
+                             const std::vector<Column> &headings, bool named, const Bytes &script) {
+    FileSlot file = document.read();
+    if (settings.byNames) return named ? Arrangement::MatchingNames : Arrangement::Names;
+    const bool holds =
+        !named || hasScripts(file, script) || (hasImportOrder(document) && areAsThen(document, headings));
+    return holds ? Arrangement::LastOrder : Arrangement::MatchingNames;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
@@ -253,7 +245,6 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
         break;
     }
     ImportOrder order = importOrder(document, script);
-    closeUp(document, columns, order);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};

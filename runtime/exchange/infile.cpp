@@ -5,7 +5,6 @@
 #include <cmath>
 #include <cstring>
 #include <filesystem>
-#include <map>
 
 namespace exchange {
 namespace {
@@ -15,11 +14,6 @@ constexpr int EndOfText = 26; // old programs fill their last block with it
 
 bool isDigit(int c) {
     return c >= '0' && c <= '9';
-}
-
-// Of a byte in any of the character sets: most beyond ASCII belong to letters.
-bool isLetterOrDigit(int c) {
-    return isDigit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 0x80 && c <= 0xFF);
 }
 
 Failure openingFailure(const std::string &path, int error) {
@@ -159,125 +153,30 @@ void TextFile::skipLine() {
         c = next();
 }
 
-namespace {
-
-struct Separators { // of a line
-    int semicolons = 0, commas = 0;
-    bool onlyDecimals = true; // no comma but one between the digits of a value
-    bool hasBlanks = false;   // behind a semicolon, as in texts
-};
-
-// Of the first lines that are not blank.
-std::vector<Separators> separatorsOf(TextFile &file) {
-    constexpr size_t Lines = 100;
-    constexpr int64_t Most = 1 << 18;
-    std::vector<Separators> lines;
-    bool quoted = false, hasComma = false;
-    for (int before = TextFile::LineEnd, c = file.next(); c != TextFile::End && file.position() < Most;
-         before = c, c = file.next()) {
-        if (!quoted && before == TextFile::LineEnd && c != TextFile::LineEnd) {
-            if (lines.size() == Lines) break;
-            lines.emplace_back();
-        }
-        if (c == QuoteMark) quoted = !quoted && !isLetterOrDigit(before); // 24" are inches
-        if (quoted || (c != ';' && c != BetweenValues && c != TextFile::LineEnd)) continue;
-        if (c == BetweenValues) {
-            ++lines.back().commas;
-            lines.back().onlyDecimals &= !hasComma && isDigit(before) && isDigit(file.peek());
-        } else if (c == ';') {
-            ++lines.back().semicolons;
-            lines.back().hasBlanks |= file.peek() == ' ';
-        }
-        hasComma = c == BetweenValues;
-    }
-    return lines;
-}
-
-// What speaks for a separator, in lines.
-struct Evidence {
-    int64_t agreeing = 0; // have as many of it as most have
-    int64_t having = 0;   // have any
-    // Here and there in a single column it parts nothing, but any number of titles may stand above a table.
-    bool isTable = false;
-    bool isEven = false; // a table whose lines all have as many
-};
-
-template <class Count> Evidence evidenceIn(const std::vector<Separators> &lines, Count count) {
-    std::map<int, int64_t> linesWith;
-    for (const Separators &line : lines)
-        if (count(line) > 0) ++linesWith[count(line)];
-    std::pair<int64_t, int> most;
-    int64_t having = 0;
-    for (const auto &[number, times] : linesWith) {
-        most = std::max(most, {times, number});
-        having += times;
-    }
-    const int64_t below = lines.end() - std::ranges::find(lines, most.second, count);
-    const bool isTable = 2 * most.first > below && (most.first > 1 || lines.size() == 1);
-    return {most.first, having, isTable, isTable && most.first == below};
-}
-
-// The place that each value of a line has in it, without the blanks in them.
-std::map<std::string, int> placesOf(const std::string &line) {
-    std::map<std::string, int> places;
-    std::string value;
-    int place = 0;
-    for (const char c : line + ';') {
-        if (c != ';' && c != ' ') value += c;
-        if (c != ';') continue;
-        if (!value.empty()) places.emplace(value, place);
-        value.clear();
-        ++place;
-    }
-    return places;
-}
-
-// What a row has comes again in the same column only; the several values of a single column come anywhere.
-bool keepsColumns(TextFile &file, size_t lines) {
-    std::map<std::string, int> first;
-    file.rewind();
-    for (size_t i = 0; i < lines && file.peek() != TextFile::End;) {
-        const std::string line = file.line();
-        if (line.empty()) continue;
-        if (i++ == 0) first = placesOf(line);
-        for (const auto &[value, place] : placesOf(line))
-            if (const auto same = first.find(value); same != first.end() && same->second != place)
-                return false;
-    }
-    return true;
-}
-
-// Some programs end a row at its last value: then no line has more semicolons than the first.
-bool maySkipLastSemicolons(const std::vector<Separators> &lines) {
-    return !lines.empty() && lines.front().semicolons > 0 &&
-           std::ranges::max(lines, {}, &Separators::semicolons).semicolons == lines.front().semicolons;
-}
-
-// Below names that semicolons part, each address may have its comma.
-bool beginsWithCommas(const std::vector<Separators> &lines) {
-    return !lines.empty() && (lines.front().commas > 0 || lines.front().hasBlanks);
-}
-
-} // namespace
-
 char separatorOfValues(const std::string &path) {
+    constexpr int Judged = 100; // lines that are not blank
+    constexpr int64_t Most = 1 << 18;
     TextFile file(path, true);
     if (file.toldSeparator()) return file.toldSeparator();
-    const std::vector<Separators> lines = separatorsOf(file);
-    const Evidence semicolons = evidenceIn(lines, [](const Separators &line) { return line.semicolons; }),
-                   commas = evidenceIn(lines, [](const Separators &line) {
-                       return line.semicolons > 0 && line.onlyDecimals ? 0 : line.commas;
-                   });
-    if (!semicolons.isEven && !(commas.isEven && beginsWithCommas(lines)) && maySkipLastSemicolons(lines) &&
-        2 * semicolons.having > std::ssize(lines) && semicolons.having > commas.having &&
-        keepsColumns(file, lines.size()))
-        return ';';
-    if (semicolons.isTable != commas.isTable) return semicolons.isTable ? ';' : BetweenValues;
-    // A few in a single column part nothing, however few commas it has.
-    const bool areUsual = semicolons.isTable || 2 * semicolons.having > std::ssize(lines);
-    if (semicolons.agreeing == commas.agreeing)
-        return areUsual && semicolons.having > commas.having ? ';' : BetweenValues;
-    return semicolons.isTable && semicolons.agreeing > commas.agreeing ? ';' : BetweenValues;
+    int lines = 0, withSemicolons = 0, withCommas = 0;
+    while (lines < Judged && file.position() < Most && file.peek() != TextFile::End) {
+        bool quoted = false, semicolon = false, comma = false, isBlank = true;
+        for (int c = file.next(), before = TextFile::LineEnd;
+             c != TextFile::End && (quoted || c != TextFile::LineEnd) && file.position() < Most;
+             c = file.next()) {
+            // Behind a letter or digit they are inches: 24".
+            const bool opens = before == TextFile::LineEnd || before == ';' || before == BetweenValues;
+            if (c == QuoteMark) quoted = !quoted && (opens || before == QuoteMark);
+            semicolon |= !quoted && c == ';';
+            comma |= !quoted && c == BetweenValues;
+            isBlank = false;
+            if (c != ' ') before = c;
+        }
+        lines += !isBlank;
+        withSemicolons += semicolon;
+        withCommas += comma;
+    }
+    return 2 * withSemicolons > lines && withSemicolons >= withCommas ? ';' : BetweenValues;
 }
 
 // ---- Values

@@ -72,7 +72,7 @@ private:
 };
 
 // What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the
-// decimals. Odd lines, such as titles and totals, don't count against the rest.
+// decimals. Then most lines have some, and no fewer than have commas.
 char separatorOfValues(const std::string &path);
 
 inline Cell textCell(Text text) {

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <set>
 
 namespace exchange {
 namespace {
@@ -62,26 +61,10 @@ Failure fill(Document &document, RowReader &rows, const FillOptions &options, Fi
 
 } // namespace
 
-Answer<bool> mayBeginWithNames(RowReader &rows) {
-    const auto isNamed = [](const Column &column) { return !column.name.empty(); };
-    if (std::ranges::any_of(rows.columns(), isNamed)) return false;
-    const Answer<Row> first = rows.next();
-    if (Failure failure = first.failed() ? first.failure() : rows.rewind()) return failure;
-    std::set<Text> names;
-    for (size_t i = 0; first && i < first->size(); ++i) {
-        const Text &name = firstOf((*first)[i]).value.text.text;
-        if (name.empty() || !toQString(name).at(0).isLetter() || !names.insert(name).second) return false;
-    }
-    return !names.empty();
-}
-
-Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled,
-                     bool namesFirst) {
-    const Answer<std::vector<Column>> fields = fieldsFor(rows, namesFirst);
+Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled) {
+    const Answer<std::vector<Column>> fields = fieldsFor(rows, options.namesFirst);
     if (!fields) return fields.failure();
     if (Failure failure = rows.rewind()) return failure;
-    if (const Answer<Row> names = namesFirst ? rows.next() : Answer<Row>(); names.failed())
-        return names.failure();
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
     const std::unique_ptr<RowWriter> empty =

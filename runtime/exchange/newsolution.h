@@ -5,11 +5,8 @@
 
 namespace exchange {
 
-// Whether the first row could be the names of columns that have none.
-Answer<bool> mayBeginWithNames(RowReader &rows);
-// Fields have the columns' names, or those in the first row if it is said that they are there; else numbers.
-// What stood at `path` is replaced once the new file is whole.
-Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled,
-                     bool namesFirst = false);
+// Fields have the columns' names, or those in the first row if the options say that they are there; else
+// numbers. What stood at `path` is replaced once the new file is whole.
+Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled);
 
 } // namespace exchange

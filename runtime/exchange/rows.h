@@ -70,6 +70,7 @@ struct FillOptions {
     bool strict = false;     // the first value that its field refuses, or its rules, ends it as a failure
     bool looksAhead = false; // reads the rows twice where they bring numbers of `unique` serial fields: those
                              // without one get none that another brings, and the others use none up
+    bool namesFirst = false; // the first row is no record
 };
 struct Filled {
     int added = 0, changed = 0;

@@ -107,7 +107,7 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     EXPECT_EQ(solution.failure.code, 0);
     EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
     EXPECT_EQ(solution.document().recordCount(), 4);
-    EXPECT_EQ(solution.answers.asked, std::vector<int>{1523});
+    EXPECT_EQ(solution.answers.asked, std::vector<int>()) << "all came in";
     const exchange::ImportOrder order = exchange::importOrder(solution.document());
     ASSERT_EQ(order.size(), 4u);
     EXPECT_TRUE(order[0].imports);
@@ -121,38 +121,37 @@ exchange::ImportOrder orderOf(Document &document, const std::vector<const char *
     return order;
 }
 
-// Two columns were paired by hand, to replace records.
-TEST(Import, BeginsWithNamesWhereTheLastOrderWouldMixThem) {
+TEST(Import, BeginsWithTheLastOrderWhereItsColumnsAreCalledAsThen) {
     const struct {
-        std::vector<const char *> last;
-        const char *names, *step, *fields, *shown; // without a dialog
+        std::vector<const char *> last, called;
+        const char *names, *step, *fields;
     } cases[] = {
-        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/", "Verdi 41/"},
-        {{"Nome", "Anni"}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//", "41 /"},
         // Another program's list, as every month.
-        {{"Nome", "Anni"}, "Anni,Cliente\n", "import", "Nome/Anni/", "41 /"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Cliente,Eta,Via\n", "import", "Nome/Anni//"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Anni,Cliente\n", "import", "Anni//Nascita/Nome/"},
+        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
+        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
         // A field between them was deleted, here or in both files.
-        {{"Nome", "", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/", "41 /"},
-        {{"Nome", "", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni//", "41 /"},
+        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/"},
+        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"},
     };
-    for (const auto &[last, names, step, fields, shown] : cases) {
-        Importing solution(std::string(People) + "script Importa\n  " + step + "\nscript Subito\n  " + step +
-                           " without dialog\n");
+    for (const auto &[last, called, names, step, fields] : cases) {
+        Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
+        std::vector<exchange::Column> columns;
+        for (const char *name : called)
+            columns.push_back({.name = name});
         Action action;
-        ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = true}));
-        ASSERT_FALSE(exchange::writeImportOrder(solution.document(), orderOf(solution.document(), last)));
+        ASSERT_FALSE(
+            exchange::writeImportOrder(solution.document(), orderOf(solution.document(), last), columns));
         ASSERT_FALSE(action.commit());
         std::string begins;
         User user({[&] {
             begins = rows(4);
             click(2);
         }});
-        const std::string path = solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str());
-        solution.answers.files = {path, path};
+        solution.answers.files = {solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str())};
         solution.run("Importa");
         EXPECT_EQ(begins, fields) << names << step;
-        solution.run("Subito");
-        EXPECT_EQ(solution.shown(), shown) << names << step;
     }
 }
 
@@ -190,26 +189,6 @@ table Nome | Anni
     EXPECT_EQ(solution.shown(), "Verdi 41/") << "nobody would see that a script leaves it to the names";
 }
 
-// Also where scripts import in between.
-TEST(Import, WhoLeavesItToTheNamesGetsNewColumnsToo) {
-    Importing solution(std::string(People) + "script Importa\n  import notte.mer without dialog\n");
-    QFile file(QString::fromStdString(solution.document().path()).section('/', 0, -2) + "/notte.mer");
-    ASSERT_TRUE(file.open(QFile::WriteOnly));
-    file.write("Nome\nRusso\n");
-    file.close();
-    const std::pair<const char *, const char *> files[] = {
-        {"Nome\nVerdi\n", "Verdi /"}, {"Cliente\nBruni\n", "Bruni /"}, {"Nome,Anni\nNeri,42\n", "Neri 42/"}};
-    for (const auto &[bytes, shown] : files) {
-        {
-            User user({[] { click(1); }});
-            solution.import(solution.put("a.mer", bytes));
-        }
-        EXPECT_EQ(solution.shown(), shown);
-        solution.run("Importa");
-        EXPECT_EQ(solution.shown(), "Russo /");
-    }
-}
-
 // Their names are none of the fields': a price would come into the name.
 TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
     const struct {
@@ -217,11 +196,10 @@ TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
         bool asks;
     } cases[] = {
         {"a.mer", "Eta 2026,Nato,Cliente\n42,,Neri\n", false},
-        {"a.mer", "Eta,Nato il,Cliente 2027\n42,,Neri\n", false},
-        {"a.mer", "Anzianita,Data,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta,Nato,Cliente 2027\n42,,Neri\n", false},
         {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", false},
-        {"a.mer", "Anni,Nascita,Nome\n42,,Neri\n", false},
         {"a.csv", "42,,Neri\n", false},
+        {"a.mer", "Anni,Nascita,Nome\n42,,Neri\n", true},
         {"a.mer", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
         {"a.mer", "Eta 2026,Via,Nato,Cliente\n42,x,,Neri\n", true},
         {"a.mer", "Codice,Sconto,Listino\nNeri,,42\n", true},
@@ -305,7 +283,7 @@ TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
         SCOPED_TRACE(steps);
         Importing solution(std::string(People) + "script Importa\n  " + steps + "\n");
         Document &document = solution.document();
-        const exchange::ImportSettings settings{.type = "COMS", .automatic = true, .tookNames = true};
+        const exchange::ImportSettings settings{.type = "COMS", .automatic = true};
         const exchange::ImportOrder order = orderOf(document, {"Nome", "Anni"});
         Action action;
         ASSERT_FALSE(exchange::writeImportSettings(document, settings));
@@ -432,35 +410,73 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     EXPECT_TRUE(replaces && !adds);
 }
 
-TEST(Import, AsksWhetherNamesInTheFirstLineAreARecordBeforeItReplacesAny) {
-    constexpr int Asked = 1525;
+TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
+    constexpr int Asked = 1525, Add = 7, Replace = 8;
     const struct {
+        int how;
         const char *name, *bytes;
         int answer; // 0: it is not asked
         const char *shown;
     } cases[] = {
-        {"a.csv", "Anni,Nascita,Nome,Via\n30,,Neri,x\n41,,Verdi,y\n", 1, "Neri 30/Verdi 41/"},
-        {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 2, "Nome 30/Neri 30/"},
-        {"a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
-        {"a.csv", "Anni,Nascita,Nome\n", 1, "Rossi 30/Bianchi 20/"},
-        {"a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 1, "Neri 30/Bianchi 20/"},
-        {"a.csv", "Anni 2026,Nato il,Cliente\n30,,Neri\n", 1, "Neri 30/Bianchi 20/"},
-        {"a.slk", "ID;P\nC;Y1;X1;K\"Età\"\nC;Y1;X3;K\"Cliente\"\nC;Y2;X1;K30\nC;Y2;X3;K\"Neri\"\nE\n", 1,
-         "Neri 30/Bianchi 20/"},
-        {"a.csv", ",,Verdi\n41,,Neri\n", 0, "Verdi /Neri 41/"},
-        {"a.csv", "L. 30,,Verdi\nL. 41,,Neri\n", 0, "Verdi L. 30/Neri L. 41/"},
-        {"a.csv", "ignota,,Verdi,A7\n41,,Neri,A8\n", 0, "Verdi 30/Neri 41/"},
-        {"a.mer", "Anni,Nome\n,Anni\n41,Verdi\n", 0, "Anni /Verdi 41/"},
+        {Replace, "a.csv", "Anni,Nascita,Nome,Via\n30,,Neri,x\n41,,Verdi,y\n", 1, "Neri 30/Verdi 41/"},
+        {Replace, "a.csv", "Nome,Anni\nNeri,30\nVerdi,41\n", 1, "Neri 30/Verdi 41/"},
+        {Replace, "a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 2, "Nome 30/Neri 30/"},
+        {Replace, "a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
+        {Replace, "a.csv", "Anni,Nascita,Nome\n", 1, "Rossi 30/Bianchi 20/"},
+        {Replace, "a.csv", "Anni,% sconto,Nome\n30,,Neri\n", 1, "Neri 30/Bianchi 20/"},
+        {Replace, "a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 1, "Neri 30/Bianchi 20/"},
+        {Replace, "a.csv", "Eta 2026;Nato il;Cliente;\n30;;Neri;\n", 1, "Neri 30/Bianchi 20/"},
+        {Replace, "a.slk",
+         "ID;P\nC;Y1;X1;K\"Età\"\nC;Y1;X2;K\"Nato\"\nC;Y1;X3;K\"Cliente\"\nC;Y2;X1;K30\nC;Y2;X3;"
+         "K\"Neri\"\nE\n",
+         1, "Neri 30/Bianchi 20/"},
+        {Replace, "a.csv", ",,Verdi\n41,,Neri\n", 0, "Verdi /Neri 41/"},
+        {Replace, "a.csv", "L. 30,,Verdi\nL. 41,,Neri\n", 0, "Verdi L. 30/Neri L. 41/"},
+        {Replace, "a.csv", "ignota,,Verdi,A7\n41,,Neri,A8\n", 0, "Verdi 30/Neri 41/"},
+        {Replace, "a.mer", "Anni,Nome\n,Anni\n41,Verdi\n", 0, "Anni /Verdi 41/"},
+        {Add, "a.csv", "Nome;Eta\nNeri;30\n", 1, "Neri /"},
+        {Add, "a.csv", "Nome;Anni\nNeri;30\n", 2, "Nome /Neri 30/"},
+        {Add, "a.csv", "Nome;Anni\nNeri;30\n", 3, "Rossi 30/Bianchi 20/"},
+        // Words alone, such as names and towns, are records.
+        {Add, "a.csv", "trenta;ieri;Neri\n", 0, "Neri /"},
+        {Add, "a.mer", "Nome,Anni\nNome,30\n", 0, "Nome 30/"},
     };
-    for (const auto &[name, bytes, answer, shown] : cases) {
+    for (const auto &[how, name, bytes, answer, shown] : cases) {
         SCOPED_TRACE(bytes);
         Importing solution;
         solution.answers.choices = {answer ? answer : 1};
-        // Anni, Nascita and Nome are offered in this order.
-        User user({[] { click(8); }, [] { click(1); }});
+        // Without names Anni, Nascita and Nome are offered in this order.
+        User user({[how] { click(how); }, [] { click(1); }});
         solution.import(solution.put(name, bytes));
         EXPECT_EQ(std::ranges::count(solution.answers.asked, Asked), answer != 0);
         EXPECT_EQ(solution.shown(), shown);
+    }
+}
+
+// Each month the same list with other prices, once by hand and then by a button.
+TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
+    const struct {
+        const char *first;
+        int answer; // whether it has names in its first line
+        const char *second, *shown;
+    } cases[] = {
+        {"Eta 2026;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1,
+         "Eta 2027;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n", "Rossi 32/Bianchi 22/"},
+        {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
+        {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
+    };
+    for (const auto &[first, answer, second, shown] : cases) {
+        SCOPED_TRACE(first);
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        solution.answers.choices = {answer};
+        {
+            User user({[] { click(8); }, [] { click(1); }});
+            solution.import(solution.put("a.csv", first));
+        }
+        solution.answers.files = {solution.put("a.csv", second)};
+        solution.run("Subito");
+        EXPECT_EQ(solution.shown(), shown);
+        EXPECT_EQ(solution.document().recordCount(), 2);
     }
 }
 

@@ -30,9 +30,8 @@ public:
           m_settings(exchange::importSettings(document, m_script)) {
         const bool isOwn = call.options & Step::RestoresSettings; // a script's
         m_settings.byNames &= isOwn;                              // else a script left it there
-        takeNames();
         // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
-        m_settings.replaces &= !m_script.empty() || !document.may(PrivilegeCreateRecords);
+        m_settings.replaces &= !m_asks || !m_script.empty() || !document.may(PrivilegeCreateRecords);
     }
 
     Failure run() {
@@ -54,17 +53,9 @@ private:
         return isOwn || !showsDialog(call) ? broughtFrom(document, Setting::ImportOrder) : Bytes();
     }
 
-    // What people have left to the names is their own, and seen in the dialog alone.
-    void takeNames() {
-        const ImportSettings peoples = m_asks ? exchange::importSettings(m_document) : ImportSettings();
-        m_settings.tookNames = peoples.tookNames;
-        m_settings.tookSolutionNames = peoples.tookSolutionNames;
-    }
-
     Failure takeRows() {
         if (Failure failure = findFile()) return failure;
         if (Failure failure = m_source.open()) return failure;
-        if (Failure failure = heedColumns()) return failure;
         if (Failure failure = choose()) return failure;
         if (Failure failure = remember()) return failure;
         if (Failure failure = fill()) return failure;
@@ -105,103 +96,57 @@ private:
             m_source.type == "WKS " ? told : exchange::recognizedCharacters(options.path, told);
     }
 
-    // A step that asks nothing goes by the places of the last list. Where these hold other columns now, the
-    // person pairs them, or the script that works alone hears of it.
-    Failure heedColumns() {
-        const bool isSolution = m_source.isSolution();
-        if (m_asks || exchange::usualArrangement(m_document, m_settings, columns(), isSolution, m_script) !=
-                          exchange::Arrangement::LastOrder)
-            return {};
-        const auto named = headings(exchange::mayBeginWithNames(*m_source.rows).valueOr(false));
-        if (Failure failure = m_source.rows->rewind()) return failure;
-        if (!exchange::hasOtherColumns(m_document, named, isSolution, m_script)) return {};
-        if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors()) return Fail::NothingToImport;
-        m_asks = true;
-        takeNames();
-        return {};
-    }
-
     // How it is done: asked, or as stored.
     Failure choose() {
         const int id = m_document.id();
         if (m_document.recordCount() == 0) m_settings.replaces = false;
+        const bool isNamed = m_settings.byNames ? m_source.hasNames() : m_source.isNamed;
+        const exchange::Arrangement first =
+            exchange::usualArrangement(m_document, m_settings, m_source.headings, isNamed, m_script);
+        // Only a person sees what pairs by its name, and what does not.
+        if (!m_asks && !m_settings.byNames && first == exchange::Arrangement::MatchingNames) {
+            if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors())
+                return Fail::NothingToImport;
+            m_asks = true;
+        }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        const exchange::Arrangement first =
-            exchange::usualArrangement(m_document, m_settings, columns(), m_source.isSolution(), m_script);
         // What a script names for fields that cannot take it is told.
         m_order = first == exchange::Arrangement::LastOrder && !m_script.empty()
                       ? exchange::importOrder(m_document, m_script)
-                      : exchange::arranged(m_document, columns(), first, m_source.isSolution());
+                      : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution());
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
         m_isScripts = !m_script.empty() && taken == first;
-        m_keepsOrder = taken == exchange::Arrangement::MatchingNames && exchange::hasImportOrder(m_document);
+        m_keepsOrder = taken == exchange::Arrangement::MatchingNames &&
+                       exchange::hasImportOrder(m_document) && showsDialog(m_call);
         // Names that all differ, or fewer columns than the last time, would bring empty records.
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
-        if ((m_asks && !askAboutNames()) || !agreesToLosses() || (m_asks && !askOptions()))
-            return Fail::Stopped;
+        if (!leaveOutNames() || !agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
     }
 
-    // What the columns are called: in sheets, by their first row.
-    std::vector<exchange::Column> headings(bool inFirstRow) {
-        std::vector<exchange::Column> named = columns();
-        if (!inFirstRow || m_source.rows->rewind()) return named;
-        const Answer<exchange::Row> names = m_source.rows->next();
-        for (size_t i = 0; names && i < std::min(named.size(), names->size()); ++i)
-            if (!(*names)[i].empty()) named[i].name = (*names)[i][0].shown;
-        return named;
-    }
-
-    // Sheets may begin with what their columns are called. Records that are replaced do not come back.
-    bool askAboutNames() {
+    // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
+    // more is taken for names there. What a script adds without a question it may count on, as it is.
+    bool leaveOutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
-        if (!m_settings.replaces || !beginsWithNames()) return true;
+        const std::vector<exchange::Column> &first = m_source.headings;
+        const bool mayBeNames =
+            exchange::nameFields(m_document, first) || (m_settings.replaces && exchange::mayBeNames(first));
+        if (m_source.hasNames() || !mayBeNames) return true;
+        if (!m_asks) {
+            m_leavesOutFirst = m_settings.replaces && m_source.isNamed && m_script.empty();
+            return true;
+        }
         const int answer = questions().choose(NamesFirst);
         m_leavesOutFirst = answer == LeaveOut;
+        if (answer == IsRecord) m_source.headings = columns();
         return answer == LeaveOut || answer == IsRecord;
-    }
-
-    bool beginsWithNames() {
-        const bool isSheet = std::ranges::all_of(columns(), &Text::empty, &exchange::Column::name);
-        if (!isSheet || m_source.rows->rewind()) return false; // a failure is told when the rows are read
-        const Answer<exchange::Row> first = m_source.rows->next(), second = m_source.rows->next();
-        if (first && second && hasWordsAboveNumbers(*first, *second)) return true;
-        std::vector<exchange::Column> named;
-        for (size_t i = 0; first && i < first->size(); ++i)
-            if (!(*first)[i].empty() && !(*first)[i][0].shown.empty())
-                named.push_back({.name = (*first)[i][0].shown});
-        exchange::ImportOrder fields =
-            exchange::arranged(m_document, named, exchange::Arrangement::MatchingNames, false);
-        fields.resize(named.size());
-        const auto others = size_t(std::ranges::count(fields, Bytes(), &exchange::ImportRow::field));
-        return others * 2 < named.size();
-    }
-
-    // Other people's sheets call their columns otherwise than the fields: "Vaso 18", "Prezzo 2026". Codes,
-    // numbers and days have digits in their first word.
-    bool hasWordsAboveNumbers(const exchange::Row &first, const exchange::Row &second) {
-        constexpr auto Digits = "0123456789";
-        bool found = false;
-        for (size_t i = 0; i < std::min(first.size(), m_order.size()); ++i) {
-            const Text name = first[i].empty() ? Text() : first[i][0].shown;
-            const Text word = name.substr(0, name.find(' '));
-            if (word.find_first_of(Digits) != word.npos) return false;
-            if (word.empty() || !m_order[i].imports || i >= second.size() || second[i].empty()) continue;
-            const Text &below = second[i][0].shown;
-            FieldDefinition field;
-            found |=
-                below.find_first_of(Digits) != below.npos && !below.starts_with(word) && // "L. 5.000"
-                GetFieldDefinition(m_document, m_order[i].field, field) &&
-                (field.dataType == NumberType || field.dataType == DateType || field.dataType == TimeType);
-        }
-        return found;
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }
@@ -258,8 +203,7 @@ private:
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
         if (!m_keepsOrder)
-            if (Failure failure =
-                    exchange::writeImportOrder(m_document, m_order, headings(beginsWithNames())))
+            if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.headings))
                 return failure;
         return action.commit();
     }
@@ -267,13 +211,13 @@ private:
     Failure fill() {
         exchange::RowReader &rows = *m_source.rows;
         if (Failure failure = rows.rewind()) return failure;
-        if (const auto names = m_leavesOutFirst ? rows.next() : Answer<exchange::Row>(); names.failed())
-            return names.failure();
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
         const auto progress =
             questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps, true);
-        const exchange::FillOptions options{
-            .automatic = m_settings.automatic, .progress = progress.get(), .looksAhead = true};
+        const exchange::FillOptions options{.automatic = m_settings.automatic,
+                                            .progress = progress.get(),
+                                            .looksAhead = true,
+                                            .namesFirst = m_leavesOutFirst};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());
             return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options,
@@ -311,16 +255,16 @@ private:
             // Who has stopped it wants to know how far it came.
             if (!filled.stopped && !(misses && tells())) return;
         }
-        Text text = m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added);
-        text += lossesOf(m_document, filled);
+        Text losses = lossesOf(m_document, filled);
         const auto add = [&](bool tells, int item, int count = 0) {
-            if (tells) text += "\r\r" + importText(item, count);
+            if (tells) losses += "\r\r" + importText(item, count);
         };
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
         add(hasFewerRows(), 46);
-        if (m_asks) text += warningsOf(m_document, m_source, m_order, imported());
-        questions().choose(ImportReport, {text});
+        if (m_asks) losses += warningsOf(m_document, m_source, m_order, imported());
+        tellLosses(m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added),
+                   losses);
     }
 
     std::vector<Bytes> imported() const {
@@ -362,7 +306,7 @@ private:
     exchange::Filled m_filled;
     int m_found = 0;
     bool m_isScripts = false;      // the pairing, as it was offered: the person's own stays
-    bool m_keepsOrder = false;     // the last one: files without names need it, those with names do not
+    bool m_keepsOrder = false;     // the last one, maybe paired by hand: names pair themselves each time
     bool m_leavesOutFirst = false; // of the rows: it holds names
     bool m_otherTypes = false;     // contents of containers for other fields, or the reverse
 };

@@ -77,10 +77,6 @@ private:
     List &values() { return *m_dialog.list(ValueList); }
     List &fields() { return *m_dialog.list(FieldList); }
     const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
-    bool hasNames() const {
-        return std::ranges::any_of(columns(),
-                                   [](const exchange::Column &column) { return !column.name.empty(); });
-    }
 
     void scrollTogether() {
         auto *left = qobject_cast<QAbstractScrollArea *>(values().widget());
@@ -123,7 +119,7 @@ private:
             m_pages[0].push_back(column.isHidden() ? GetIndString(ImportTexts, NoAccessText) : column.name);
         m_atEnd = false;
         m_shown = 0;
-        show(hasNames() ? 0 : 1);
+        show(m_source.hasNames() ? 0 : 1);
     }
 
     void readAnew() {
@@ -171,7 +167,7 @@ private:
         values().select(top);
         const int64_t count = m_source.rows->count();
         m_atEnd |= count > 0 && page == count;
-        m_dialog.enable(PreviousButton, page > (hasNames() ? 0 : 1));
+        m_dialog.enable(PreviousButton, page > (m_source.hasNames() ? 0 : 1));
         m_dialog.enable(NextButton, page < int(m_pages.size()) - 1 || !m_atEnd);
         m_dialog.setText(Counter, counter(page, count));
     }
@@ -187,7 +183,8 @@ private:
 
     void arrange(Arrangement arrangement) {
         m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
-        m_order = exchange::arranged(m_document, columns(), arrangement, m_source.isSolution(), m_script);
+        m_order =
+            exchange::arranged(m_document, m_source.headings, arrangement, m_source.isSolution(), m_script);
         if (arrangement == Arrangement::MatchingNames) keepGlobals();
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
@@ -225,7 +222,7 @@ private:
 
     std::vector<Dialog::Choice> arrangements() const {
         std::vector<Dialog::Choice> choices = choicesOf(Arrangements);
-        if (!choices.empty()) choices[0].enabled = hasNames();
+        if (!choices.empty()) choices[0].enabled = m_source.isNamed;
         return choices;
     }
 
@@ -238,14 +235,7 @@ private:
             return false;
         }
         m_settings.replaces = m_dialog.checked(ReplaceRadio);
-        // The last order, where the names tell nothing, is no choice against them. Nor is any without names:
-        // what has them begins as before.
-        const auto taken = Arrangement(m_dialog.choice(ArrangementMenu));
-        if (!exchange::hasImportOrder(m_document)) m_settings.tookNames = m_settings.tookSolutionNames = true;
-        bool &tookNames = m_source.isSolution() ? m_settings.tookSolutionNames : m_settings.tookNames;
-        if (hasNames())
-            tookNames = taken == Arrangement::MatchingNames || (tookNames && taken == m_arrangement);
-        m_arrangement = taken;
+        m_arrangement = Arrangement(m_dialog.choice(ArrangementMenu));
         const exchange::FileType *type = exchange::fileType(m_source.type);
         if (m_choseCharacters && type && !type->ownSet) m_settings.characterSet = m_source.options.characters;
         return true;

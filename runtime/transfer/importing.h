@@ -12,8 +12,11 @@ struct ImportSource {
     std::string type;
     exchange::ReaderOptions options;
     std::unique_ptr<exchange::RowReader> rows;
+    std::vector<exchange::Column> headings; // the columns; where they have no names, called by the first row
+    bool isNamed = false;                   // by names of their own, or by what are names there
 
-    Failure open(); // anew, after a change of the characters
+    Failure open();        // anew, after a change of the characters
+    bool hasNames() const; // of their own
     bool isSolution() const { return type == exchange::SolutionType; }
 };
 
@@ -27,7 +30,8 @@ Text lossesOf(Document &document, const exchange::Filled &filled);
 // too where none may.
 Text warningsOf(Document &document, const ImportSource &source, const exchange::ImportOrder &order,
                 const std::vector<Bytes> &records);
-inline constexpr int ImportReport = 1523, ImportTexts = 601;
+inline constexpr int ImportTexts = 601;
+void tellLosses(const Text &count, const Text &losses); // if there are any
 
 // Lets the person pair columns with fields, beginning with an arrangement; afterwards it is the one that was
 // taken. The last order is that of the script, if it keeps one. False: cancelled.

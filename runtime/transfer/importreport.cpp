@@ -67,6 +67,11 @@ exchange::Filled sharedValues(Document &document, const exchange::ImportOrder &o
 
 } // namespace
 
+void tellLosses(const Text &count, const Text &losses) {
+    constexpr int Report = 1523;
+    if (!losses.empty()) questions().choose(Report, {count + losses});
+}
+
 Text importText(int item, int count) {
     return GetIndString(ImportTexts, item, {std::to_string(count)});
 }

@@ -2,6 +2,8 @@
 #include "runtime/exchange/translators.h"
 #include "runtime/transfer/importing.h"
 
+#include <algorithm>
+
 namespace transfer {
 namespace {
 
@@ -60,8 +62,17 @@ void recognize(ImportSource &source, exchange::CharacterSet usual) {
 Failure ImportSource::open() {
     rows.reset(); // a library may know one file at a time
     Answer<std::unique_ptr<exchange::RowReader>> opened = exchange::openRows(type, options);
-    if (opened) rows = std::move(*opened);
-    return opened.failure();
+    if (!opened) return opened.failure();
+    rows = std::move(*opened);
+    Answer<std::vector<exchange::Column>> named = exchange::headingsOf(*rows);
+    if (!named) return named.failure();
+    headings = std::move(*named);
+    isNamed = hasNames() || (options.target && exchange::areNames(*options.target, headings));
+    return {};
+}
+
+bool ImportSource::hasNames() const {
+    return !std::ranges::all_of(rows->columns(), &Text::empty, &exchange::Column::name);
 }
 
 } // namespace transfer

@@ -29,23 +29,22 @@ Failure newSolutionFromFile(CommandCall &) {
     const std::string path = askName(source.options.path);
     if (path.empty()) return Fail::Stopped;
 
-    const Answer<bool> named = exchange::mayBeginWithNames(*source.rows);
-    if (!named) return named.failure();
-    const bool namesFirst = *named && questions().choose(NamesQuestion) == 1;
+    const bool namesFirst =
+        !source.hasNames() && exchange::mayBeNames(source.headings) && questions().choose(NamesQuestion) == 1;
 
     if (!isSameFile(path, source.options.path)) closeUnseen(path); // else it is read
     exchange::Filled filled;
     {
         const auto progress = questions().progress(ProgressText, exchange::ProgressSteps, true);
-        if (Failure failure =
-                exchange::makeSolution(*source.rows, path, {false, progress.get()}, filled, namesFirst))
-            return failure;
+        const exchange::FillOptions options{
+            .automatic = false, .progress = progress.get(), .namesFirst = namesFirst};
+        if (Failure failure = exchange::makeSolution(*source.rows, path, options, filled)) return failure;
     }
     source.rows.reset(); // another solution is closed again
     const Answer<Document *> document = openDocument(path);
     if (!document) return document.failure();
     scripts::present(**document);
-    questions().choose(ImportReport, {importText(40, filled.added) + lossesOf(**document, filled)});
+    tellLosses(importText(40, filled.added), lossesOf(**document, filled));
     return {};
 }
 
