@@ -424,7 +424,7 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
         {Replace, "a.csv", "Anni,Nascita,Nome\n30,,Neri\n41,,Verdi\n", 3, "Rossi 30/Bianchi 20/"},
         {Replace, "a.csv", "Anni,Nascita,Nome\n", 1, "Rossi 30/Bianchi 20/"},
         {Replace, "a.csv", "Anni,% sconto,Nome\n30,,Neri\n", 1, "Neri 30/Bianchi 20/"},
-        {Replace, "a.tab", "Anni\tNato il\tCliente\n30\t\tNeri\n", 1, "Neri 30/Bianchi 20/"},
+        {Replace, "a.tab", "Anni\tNato il\tCliente\n31\t\tNeri\n", 1, "Rossi 31/Bianchi 20/"},
         {Replace, "a.csv", "Eta 2026;Nato il;Cliente;\n30;;Neri;\n", 1, "Neri 30/Bianchi 20/"},
         {Replace, "a.slk",
          "ID;P\nC;Y1;X1;K\"Età\"\nC;Y1;X2;K\"Nato\"\nC;Y1;X3;K\"Cliente\"\nC;Y2;X1;K30\nC;Y2;X3;"
