@@ -100,10 +100,10 @@ private:
     Failure choose() {
         const int id = m_document.id();
         if (m_document.recordCount() == 0) m_settings.replaces = false;
-        const bool isNamed = m_settings.byNames ? m_source.hasNames() : m_source.isNamed;
+        // Only a person sees whether a first row is names indeed, what pairs by them, and what does not.
+        const bool isNamed = m_settings.byNames && !m_asks ? m_source.hasNames() : m_source.isNamed;
         const exchange::Arrangement first =
             exchange::usualArrangement(m_document, m_settings, m_source.headings, isNamed, m_script);
-        // Only a person sees what pairs by its name, and what does not.
         if (!m_asks && !m_settings.byNames && first == exchange::Arrangement::MatchingNames) {
             if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors())
                 return Fail::NothingToImport;
