@@ -139,30 +139,25 @@ int nextWith(const Text &typed, int from) {
     return -1;
 }
 
-// The choice whose whole value was typed, else one that says the same, else the first that begins so; -1:
-// none. A space behind is ignored.
+// The choice whose whole value was typed, else the first that begins so; -1: none. A space behind is ignored.
 int meantBy(const Text &word) {
     const Edit &e = edit();
-    int equal = -1, found = -1;
+    const Text whole = word.substr(0, word.find_last_not_of(' ') + 1);
+    int found = -1;
     for (int i = 0; i < int(e.choices.size()); ++i) {
         if (!canBeChosen(i)) continue;
         const Choice &choice = e.choices[size_t(i)];
-        if (choice.value.size() <= word.size() && dialogs::beginsWith(choice.value + ' ', word)) return i;
-        if (equal < 0 && choice.kind == Choice::Value && isMeantBy(word, choice.value)) equal = i;
+        if (isHeld(whole, choice.value)) return i; // -1 means -1,00, and not the -1,75 before it
         if (found < 0 && dialogs::beginsWith(choice.shown + ' ', word)) found = i;
     }
-    return equal < 0 ? found : equal;
-}
-
-uint32_t doubleClickTicks() {
-    return uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
+    return found;
 }
 
 // Among buttons letters typed quickly belong together.
 void typeAhead(char character) {
     Edit &e = edit();
-    const uint32_t now = TickCount();
-    if (e.letters.size() >= 19 || now - e.lettersAt > doubleClickTicks()) e.letters.clear();
+    const uint32_t now = TickCount(), quick = uint32_t(QApplication::doubleClickInterval()) * 60 / 1000;
+    if (e.letters.size() >= 19 || now - e.lettersAt > quick) e.letters.clear();
     e.letters += character;
     e.lettersAt = now;
     const int found = nextWith(e.letters, std::max(0, e.current));
@@ -170,21 +165,14 @@ void typeAhead(char character) {
 }
 
 // Tab stores what was found in a menu, also for those who don't look: all letters count, however slowly they
-// are typed. Only where they fit nothing a letter after a long wait begins anew, and the same one again goes
-// on to the next value (not a digit: "11" is a number).
+// are typed. Where no value begins so, the same one again goes on to the next value (not a digit: "11" is a
+// number).
 void typeInMenu(char character) {
-    constexpr uint32_t ChangedMind = 120; // ticks
     Edit &e = edit();
-    const uint32_t now = TickCount(), waited = now - e.lettersAt;
     const bool repeats = e.letters == Text(1, character) && !isdigit(uint8_t(character));
-    e.letters += character;
-    e.lettersAt = now;
-    int found = meantBy(e.letters);
-    if (found < 0 && waited > (repeats ? doubleClickTicks() : ChangedMind)) {
-        e.letters = character;
-        found = nextWith(e.letters, e.current);
-    }
-    e.current = found;
+    const int found = meantBy(e.letters + character);
+    if (found >= 0 || !repeats) e.letters += character;
+    e.current = found < 0 && repeats ? nextWith(e.letters, e.current) : found;
 }
 
 bool isArrow(int key) {
@@ -196,13 +184,11 @@ bool isCommand(const KeyPress &key) {
 }
 
 // An open menu is left as any other field is: by Tab for the next one, by a click for what was clicked, by
-// the key of a command. Letters and arrows find a value, and who has found one means it.
+// the key of a command. Who has typed a value means it; what arrows have marked only keys take along.
 class MenuInput : public QObject {
 public:
-    explicit MenuInput(bool hasFound) : m_hasFound(hasFound) {}
-
     int direction = 0; // that Tab goes on in
-    int found = -1;    // the choice that it takes along, or a click, or the key of a command
+    int found = -1;    // the choice that is taken along
 
 protected:
     bool eventFilter(QObject *menu, QEvent *event) override {
@@ -217,41 +203,38 @@ protected:
             command = Menus::commandOf(pressed.keyCombination());
         if (key == Qt::Key_Tab || key == Qt::Key_Backtab || command) {
             if (!command) direction = key == Qt::Key_Tab ? 1 : -1;
-            if (m_hasFound) found = int(shown.actions().indexOf(shown.activeAction()));
+            found = edit().current; // the mouse may have marked others on its way
             shown.close();
             if (command) command(); // waits as all input does from now on: it may close the field's window
             return true;
         }
         Edit &e = edit();
         if (e.kind != Edit::Menu || e.choices.empty()) return false;
-        const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
-        if (isArrow(key) || (chooses && e.letters.empty() && !shown.activeAction())) { // it marks the first
+        if (isArrow(key)) {
             e.letters.clear();
             const QAction *const before = shown.activeAction();
             menu->event(event);
-            if (shown.activeAction() == before) return true;
-            e.current = int(shown.actions().indexOf(shown.activeAction()));
-            m_hasFound = e.current >= 0;
+            if (shown.activeAction() != before)
+                e.current = int(shown.actions().indexOf(shown.activeAction()));
             return true;
         }
         const Text typed = toText(pressed.text());
         const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
-        if (key == Qt::Key_Backspace && !e.letters.empty()) {
-            e.letters.pop_back();
-            e.current = e.letters.empty() ? -1 : meantBy(e.letters);
+        if (key == Qt::Key_Backspace) {
+            e.letters.clear();
+            e.current = -1;
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
             for (const char character : typed) // "1/2" may be one key
                 typeInMenu(character);
         } else { // what was typed fits none: Return would mark the first one, and then choose it
-            return chooses && !shown.activeAction();
+            const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
+            return chooses && !e.letters.empty() && !shown.activeAction();
         }
-        m_hasFound = e.current >= 0;
         shown.setActiveAction(shown.actions().value(e.current)); // one for each choice
         return true;
     }
 
 private:
-    bool m_hasFound;                  // letters or arrows have marked a choice
     std::optional<QPointF> m_pressed; // beside the menu, on the screen
 
     // The menu goes with the release: coming later, that would end the click which is passed on.
@@ -267,7 +250,7 @@ private:
         const QPoint inWindow = edit().host->window().widget()->mapFromGlobal(m_pressed->toPoint());
         const bool isField = ActiveEdit::contains({int16_t(inWindow.x()), int16_t(inWindow.y())});
         if (isField) return true;
-        if (m_hasFound) found = edit().current; // the mouse may have marked others on its way
+        if (!edit().letters.empty()) found = edit().current;
         keys::passClick(*m_pressed, event);
         return true;
     }
@@ -289,15 +272,6 @@ void loadChoices() {
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
 }
 
-bool isMeantBy(const Text &typed, const Text &value) {
-    const Edit &e = edit();
-    if (e.isText() || typed.empty() || !dialogs::beginsWith(value, typed)) return false;
-    if (e.definition.dataType != NumberType)
-        return !isdigit(uint8_t(typed.back())) || !isdigit(uint8_t(value[typed.size()]));
-    Text number = value.substr(0, value.find_first_not_of("0123456789.,'\xD5", typed.size()));
-    return findValue(NumberType, e.host->cursor().document()->formatsInUse(), typed, number).number > 0;
-}
-
 int firstHeld() {
     const Edit &e = edit();
     const Text value = e.text->QTEGetText();
@@ -315,9 +289,7 @@ void openPending() {
 }
 
 void ActiveEdit::keepListClosed() {
-    Edit &e = edit();
-    e.isListWaiting |= (e.pending || isListOpen()) && e.hasList();
-    e.pending = false;
+    edit().pending = false;
     closeList();
 }
 
@@ -344,14 +316,16 @@ void openMenu() {
         menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
         menu.enableItem(1, false);
     }
-    if (!e.letters.empty()) current = e.current + 1; // typed before it opened
-    MenuInput input(!e.letters.empty() && e.current >= 0);
+    if (e.letters.empty())
+        e.current = -1;
+    else
+        current = e.current + 1; // typed before it opened
+    MenuInput input;
     menu.widget()->installEventFilter(&input);
     const Rect16 box = e.host->placeOf(e.place);
     FieldHost *const host = e.host;
     const FieldPlace place = e.place;
     const QPoint at = host->window().toScreen({int16_t(box.left + 1), int16_t(box.top + 1)});
-    e.current = current - 1;
     const Command chosen = PopUpMenuSelect(menu, at, current);
     if (e.host != host || e.place != place || e.kind != Edit::Menu) return; // gone meanwhile
     e.letters.clear();

@@ -166,7 +166,7 @@ void closeField() {
     e.text.reset();
     e.kind = Edit::Nothing;
     e.place = {};
-    e.modified = e.pending = e.isListWaiting = e.isListLeft = e.isOffered = false;
+    e.modified = e.pending = false;
     e.choices.clear();
     e.current = -1;
     e.letters.clear();
@@ -316,23 +316,26 @@ bool Edit::holds(const RecordCursor &cursor, const CatalogKey &key) {
 StyledText Edit::meant() const {
     StyledText typed = text->QTECopyData();
     if (kind != Typed || typed.text == before) return typed;
-    // Nobody's number begins with a letter: it is the name of the row that was found.
-    if (!found.empty() && !isText()) {
-        const QString name = toQString(typed.text).trimmed();
-        if (!name.isEmpty() && name[0].isLetter()) return {found, {}, {}};
-    }
-    // A line break behind the only line is the trace of a key or of a copied line, and nobody would see it.
-    const size_t end = typed.text.find('\r');
-    if (isByScript || end == Text::npos || typed.text.find_first_not_of('\r', end) != Text::npos)
-        return typed;
-    const bool isListed = std::ranges::count(choices, typed.text.substr(0, end), &Choice::value);
-    return hasLines() && !isListed ? typed : text->QTECopyData(0, int(end));
+    if (!found.empty() && isName(typed.text)) return {found, {}, {}};
+    // Line breaks at the end are the trace of a key or of a copied line, and nobody would see them.
+    if (isByScript || hasLines() || !typed.text.ends_with('\r')) return typed;
+    return text->QTECopyData(0, int(typed.text.find_last_not_of('\r') + 1));
 }
 
-bool Edit::hasLines(int count) const {
+bool Edit::isSelected() const {
+    return text->QTEGetSelRange() == std::pair(0, int(text->QTEGetText().size()));
+}
+
+bool Edit::isName(const Text &typed) const {
+    const QString name = toQString(typed).trimmed();
+    return !isText() && !name.isEmpty() && name[0].isLetter();
+}
+
+bool Edit::hasLines() const {
+    constexpr int Lines = 3; // many a box for one line is as high as two
     const Rect16 box = repetitionRect(host->layout(), place.object, place.repetition);
     const int line = format().text.lineHeight;
-    return line > 0 && (object().rotation % 1800 ? box.width() : box.height()) >= count * line;
+    return line > 0 && (object().rotation % 1800 ? box.width() : box.height()) >= Lines * line;
 }
 
 bool Edit::isValue() const {
@@ -369,14 +372,13 @@ std::optional<FieldValue> Edit::signedNumber(const Text &typed) {
 }
 
 void Edit::stored() {
-    const bool wasWhole = text->QTEGetSelRange() == std::pair(0, int(text->QTEGetText().size()));
+    const bool staysSelected = isValue() && isSelected();
     load();
     modified = false;
     undo.last = Undo::Nothing; // it would take back this value, and what was typed before it
     if (kind == Typed) {
-        isOffered = isValue() && (wasWhole || isListWaiting);
         text->QTESetEditDraw(false);
-        text->QTESetSelect(isOffered ? 0 : EndOfText, EndOfText);
+        text->QTESetSelect(staysSelected ? 0 : EndOfText, EndOfText);
         text->QTESetEditDraw(true);
     }
     host->redraw(host->area());
@@ -662,9 +664,6 @@ bool ActiveEdit::isModified() {
 }
 bool ActiveEdit::isGlobal() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().isGlobal();
-}
-bool ActiveEdit::isOffered() {
-    return edit().isOffered;
 }
 bool ActiveEdit::isWritable() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;

@@ -41,7 +41,6 @@ struct Edit : LiveField {
     bool writable = false, modified = false;
     Text before;             // what the text was when it was loaded, or stored last
     bool isByScript = false; // what was changed since then, or some of it
-    bool isOffered = false;  // see ActiveEdit::isOffered()
     CatalogKey refused;      // a value that the person wants to correct
     RecordCursor doomed;     // about to be deleted: nothing is asked about it
 
@@ -67,9 +66,7 @@ struct Edit : LiveField {
     Text letters;     // typed quickly, to find one
     Text found;       // the value marked in the list below the field; known also once that has closed
     uint32_t lettersAt = 0;
-    bool pending = false;       // list or menu open as soon as there is time
-    bool isListWaiting = false; // see keepListClosed()
-    bool isListLeft = false;    // it was closed by a click into the field
+    bool pending = false; // list or menu open as soon as there is time
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }
@@ -79,8 +76,10 @@ struct Edit : LiveField {
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
     bool isText() const { return definition.dataType == TextType; }
     bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
-    bool hasLines(int count = 2) const;         // there is room for so many
+    bool hasLines() const;                      // it is high enough for texts of several lines
     bool isValue() const;                       // it is typed anew rather than continued
+    bool isSelected() const;                    // all of it, or there is nothing yet
+    bool isName(const Text &typed) const;       // nobody's number begins with a letter: it is a row's name
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
@@ -157,9 +156,6 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 // ---- Value lists (choices.cpp)
 void loadChoices();
 int firstHeld(); // the first choice that is the field's value; else 0
-// Of a number, date or time: "-1" means -1,00 and not -1,75, "10" also 10 %, "1/1" means 1/1/2026 and not
-// 1/10/2026.
-bool isMeantBy(const Text &typed, const Text &value);
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

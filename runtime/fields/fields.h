@@ -93,7 +93,7 @@ public:
     // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
     // The list below the field closes, and after a way in it does not open by itself, nor does a menu: it
-    // would take the next click. It waits for the first key or click in the field.
+    // would take the next click. A letter or click on the selected value opens it.
     static void keepListClosed();
 
     static bool isActive();
@@ -108,8 +108,6 @@ public:
     static bool isContainer();
     static bool isGlobal();
     static bool isModified(); // what was typed is not stored yet
-    // A step has set the value, and all of it is selected for who types next. Steps go on behind it.
-    static bool isOffered();
     static bool isWritable();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();

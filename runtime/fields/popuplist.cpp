@@ -82,11 +82,13 @@ bool choose() {
     Edit &e = edit();
     const int row = dropDown->isUsed ? dropDown->list.selected() : -1;
     const auto [start, end] = typedRange();
+    const bool isAll = end - start == int(e.text->QTEGetText().size());
     closeList();
     if (row < 0 || row >= int(e.choices.size())) return true;
     const Choice choice = e.choices[size_t(row)];
     if (choice.kind == Choice::Edit) {
         editChoices();
+        if (isAll) openList(true); // the new value was added to be chosen
         return false;
     }
     noteUndo(Undo::Typing);
@@ -105,8 +107,8 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
 }
 
-// People know a customer's number or the name beside it. The whole value counts first, then one that says
-// the same, then beginnings of what was typed to find it.
+// People know a customer's number or the name beside it. The whole value counts first, then beginnings of
+// what was typed to find it.
 int find(const Text &typed, bool wholeOnly) {
     const std::vector<Choice> &choices = edit().choices;
     const auto begins = [&](std::string_view text, size_t from) {
@@ -117,8 +119,7 @@ int find(const Text &typed, bool wholeOnly) {
         const auto &[value, shown, kind] = choices[i];
         if (kind != Choice::Value) continue;
         const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
-        const int now = IUMagIDString(value, typed) == 0            ? 4
-                        : isMeantBy(typed, value)                   ? 3
+        const int now = IUMagIDString(value, typed) == 0            ? 3
                         : begins(value, 0)                          ? 2
                         : begins(shown, 0) || begins(shown, second) ? 1
                                                                     : 0;
@@ -136,22 +137,13 @@ void mark(int row) {
     e.found = isValue ? e.choices[size_t(row)].value : Text();
 }
 
-// Who types 2 into a number means 2, and not the 20 that begins so: that is only brought into view.
-bool isWhole(const Text &typed) {
-    const Edit &e = edit();
-    const IntlFormats &formats = e.host->cursor().document()->formatsInUse();
-    const auto type = DataType(e.definition.dataType);
-    int32_t value = 0;
-    if (type == NumberType) return Intl_NumStrToNRec(typed, formats).status == NumberRec::Good;
-    return (type == DateType || type == TimeType) && Intl_StrToInt(type, typed, formats, value);
-}
-
 void selectTyped() {
     const auto [start, end] = typedRange();
     const Text typed = edit().text->QTEGetText().substr(size_t(start), size_t(end - start));
     dropDown->near = typed.empty() ? -1 : find(typed, !dropDown->isUsed);
     mark(dropDown->near);
-    if (dropDown->near >= 0 && isWhole(typed)) mark(find(typed, true));
+    // Who types 2 into a number means 2, and not the 20 that begins so: that is only brought into view.
+    if (dropDown->near >= 0 && !edit().isText() && !edit().isName(typed)) mark(find(typed, true));
 }
 
 } // namespace
@@ -167,7 +159,6 @@ bool ActiveEdit::isChoosing() {
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;
-    e.isListWaiting = false;
     showField();
     if (selectAll && !e.modified) { // what was typed before it opened stays
         const Clipped clipped;

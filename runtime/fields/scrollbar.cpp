@@ -115,6 +115,7 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point) {
 
 bool ActiveEdit::wheel(Point16 at, int distance) {
     Edit &e = edit();
+    if (isListOpen()) return true; // what is chosen there belongs to this record
     if (!text() || !hasScrollBar() || !contains(at)) return false;
     scrollTo(e.scrolled - distance / 2);
     return true;

@@ -139,9 +139,9 @@ void selectOnEntry(bool clicked) {
             e.text->QTESetSelect(0, EndOfText);
         return;
     }
-    // Notes are read and continued, a short text is typed anew, and so is a criterion. Many a box for one
-    // line is as high as two. What a list offers or a script puts there replaces the only line of a high one.
-    const bool isHigh = e.hasLines(3) && !e.hasList() && !dialogs::isStepRunning();
+    // Notes are read and continued, a short text is typed anew, and so is a criterion. What a list offers or
+    // a script puts there replaces the only line of a high box.
+    const bool isHigh = e.hasLines() && !e.hasList() && !dialogs::isStepRunning();
     const bool lines = e.isText() && !e.host->findMode() &&
                        (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || isHigh);
     e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
@@ -226,7 +226,6 @@ void load() {
 }
 
 void tellTyping(Typing what) {
-    edit().isOffered = false;
     if (typingFollower && edit().kind == Edit::Typed) typingFollower(what);
 }
 
@@ -402,30 +401,12 @@ std::optional<TextKey> textKey(const KeyPress &key) {
                    arrow && modifiers & CommandKey ? (modifiers & ~CommandKey) | OptionKey : modifiers};
 }
 
-// The list that waits for a key opens, unless the person goes on behind a text that was there. True: the key
-// does nothing else, for nobody has seen yet where an arrow would lead, or what Return would take. What was
-// marked when the list closed has been seen.
-static bool opensWaiting(const KeyPress &key) {
-    Edit &e = edit();
-    if (!e.isListWaiting || !textKey(key)) return false;
-    e.isListWaiting = false;
-    const bool isPlain = !(key.modifiers & (CommandKey | OptionKey | ShiftKey));
-    const bool isArrow = isPlain && (key.key == Qt::Key_Up || key.key == Qt::Key_Down);
-    const bool isAnew = e.text->QTEGetSelRange().first == 0; // also where a button has put another value
-    const Text seen = e.found;
-    if (isArrow || isAnew || e.modified) openList(true);
-    return isListOpen() && (isArrow || (key.key == Qt::Key_Return && e.modified && e.found != seen));
-}
-
-// A click closes the list. What is typed afterwards over all that was there still looks for a row, unless it
-// may be a text of several lines, and in a number letters can mean nothing else.
+// What is typed in place of a value looks for a row, unless it may become a text of several lines; so do
+// letters that correct a name in a number.
 static bool searchesList(uint8_t character) {
     const Edit &e = edit();
-    if (!e.hasList() || isListOpen()) return false;
-    const auto [from, to] = e.text->QTEGetSelRange();
-    const bool isAnew = !e.modified && to - from == int(e.text->QTEGetText().size());
-    if (!e.isText() && toQString(Text(1, char(character)))[0].isLetter()) return e.modified || isAnew;
-    return e.isListLeft && isAnew && !(e.isText() && e.hasLines()) && character > ' ' && character != 0x7F;
+    if (!e.hasList() || isListOpen() || character <= ' ' || character == 0x7F) return false;
+    return e.isSelected() ? e.isValue() : e.modified && e.isName(Text(1, char(character)));
 }
 
 bool ActiveEdit::key(const KeyPress &key) {
@@ -440,7 +421,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     }
     if (e.kind != Edit::Typed) return choiceKey(key);
     openPending(); // what is typed fast is the list's too
-    if (opensWaiting(key) || listKey(key)) return true;
+    if (listKey(key)) return true;
     if (key.key == Qt::Key_Escape) {
         if (e.hasList()) openList(false);
         return e.hasList();
@@ -459,6 +440,8 @@ bool ActiveEdit::key(const KeyPress &key) {
         questions().report({Fail::FieldNotWritable, {}, {}});
         return true;
     }
+    // Who chooses from lists by Return goes on with it, too, once a click has closed one.
+    if (character == '\r' && e.hasList() && e.isValue()) return ActiveEdit::enterNext(*e.host, true), true;
     if ((character == '\r' || character == '\t') && !e.isText()) {
         SysBeep();
         return true;
@@ -470,8 +453,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     }
     if (searchesList(character)) openList(true);
     // Who goes through the fields with Tab and then presses Return means no empty line in place of the text.
-    if (character == '\r' && e.text->QTEGetSelRange() == std::pair(0, int(e.text->QTEGetText().size())))
-        e.text->QTESetSelect(EndOfText, EndOfText);
+    if (character == '\r' && e.isSelected()) e.text->QTESetSelect(EndOfText, EndOfText);
     noteUndo(character == 8 || character == 0x7F ? Undo::Deleting : Undo::Typing);
     changeText([&] { e.text->QTEKey(character, modifiers); });
     e.modified = true;
@@ -499,7 +481,7 @@ static void selectBesideWords() {
 
 void ActiveEdit::click(const MousePress &press) {
     Edit &e = edit();
-    e.isListLeft |= isListOpen();
+    const bool opens = e.hasList() && !isListOpen() && e.isSelected();
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);
     if (e.kind == Edit::Menu) return openMenu();
@@ -509,7 +491,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (press.clicks == 2 && text() && e.isValue()) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
-    if (std::exchange(e.isListWaiting, false)) openSoon();
+    if (opens) openSoon();
 }
 
 // ---- Drawing

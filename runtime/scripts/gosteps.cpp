@@ -118,9 +118,8 @@ void selectFor(StepCall &call) {
     const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
     if (call.has(Step::SelectsAll) || (givesValue(call.step.code) && !isText))
         ActiveEdit::selectAll();
-    else if (addsText(call.step.code) &&
-             (ActiveEdit::isOffered() ||
-              (call.has(Step::InField) && isText && !(object.fieldOptions & SelectOnEntry))))
+    else if (addsText(call.step.code) && call.has(Step::InField) && isText &&
+             !(object.fieldOptions & SelectOnEntry))
         text->QTESetSelect(EndOfText, EndOfText);
 }
 

@@ -32,6 +32,7 @@ layout Lunga
 layout Breve
   body 100
     field Nota 10 10 200 18
+    field Stati 10 70 200 18 popup Stati
 layout Elenco list
   body 40
     field Nota 10 10 200 18
@@ -173,6 +174,12 @@ TEST(Keys, TheWheelLeadsNoLettersIntoAnotherRecord) {
         EXPECT_EQ(turn(end, notches), end);
         EXPECT_EQ(program.edited(), "b") << "no record is there";
     }
+    program.window().goToRecord(3);
+    program.click("Stati");
+    const Rect16 box = program.window().placeOf(ActiveEdit::place());
+    turnWheel(program, program.window().window().widget(), {box.left + 9, box.top + 9}, -1);
+    EXPECT_EQ(program.window().cursor().number(), 3) << "what is chosen next was meant for it";
+    EXPECT_TRUE(control<QWidget>(program, "values"));
 }
 
 TEST(Keys, NothingUnseenTakesThem) {

@@ -316,10 +316,8 @@ record
     program.click("Tipo");
     program.key(Qt::Key_Up);
     program.key(Qt::Key_Return);
-    program.key(Qt::Key_Escape);
-    program.key(Qt::Key_Down);
-    program.key(Qt::Key_Return);
-    EXPECT_EQ(program.value("Tipo"), "Nuova");
+    program.type("nuo\n");
+    EXPECT_EQ(program.value("Tipo"), "Nuova") << "found right after it was added";
 }
 
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
@@ -618,26 +616,24 @@ record
   Nome: Rossi
 file Prova.TB3
 )");
-    const int fast = 5, slow = QApplication::doubleClickInterval() + 50;
     const struct {
-        const char *typed;
-        int pause;
-        const char *stored; // the value before, where nothing fits
+        const char *typed, *stored; // the value before, where nothing fits
     } cases[] = {
-        {"\r", fast, "In forno"}, // marks the first one
-        {"in consegna", fast, "In consegna"},
-        {"incassato", fast, "In consegna"},
-        {"pagato", fast, "Pagato"},
-        {"in c", slow, "In consegna"},
-        {"pp", slow, "Pagato"}, // on to the next one
-        {"in cas\b\bo", fast, "In consegna"},
-        {"1", fast, "1"},
-        {"in forno alle sette, pagato", fast, "1"},
-        {"xin", slow, "1"},
-        {"pax\r\r", fast, "1"},
-        {"11", slow, "1"},
-        {"\x1bxin", fast, "1"}, // the first letter opens it
-        {"\x1bin c", fast, "In consegna"},
+        {"\r", ""}, // only marks the first one
+        {"in consegna", "In consegna"},
+        {"incassato", "In consegna"},
+        {"pagato", "Pagato"},
+        {"in c", "In consegna"},
+        {"pp", "Pagato"}, // on to the next one
+        {"in cas\bin f", "In forno"},
+        {"p\b", "In forno"},
+        {"1", "1"},
+        {"in forno alle sette, pagato", "1"},
+        {"xin", "1"},
+        {"pax\r\r", "1"},
+        {"11", "1"},
+        {"\x1bxin", "1"}, // the first letter opens it
+        {"\x1bin c", "In consegna"},
     };
     for (const auto &each : cases) {
         SCOPED_TRACE(each.typed);
@@ -653,7 +649,7 @@ file Prova.TB3
             if (menu && !left.empty()) QTest::keyClick(menu, next());
         });
         program.click("Nome");
-        typing.start(each.pause);
+        typing.start(5);
         program.key(Qt::Key_Tab);
         if (!left.empty()) program.type(QString(next()));
         EXPECT_EQ(program.inField(), "Nome");
@@ -680,13 +676,15 @@ file Prova.TB3
 TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
     Program program(Invoices);
     const struct {
-        const char *pressed, *released, *typed;
+        const char *pressed, *released;
+        Qt::Key key;
         bool isTaken;
-    } cases[] = {{"Note", "Note", "", false},
-                 {"Tipo", "Tipo", "p", false},
-                 {"Note", "Tipo", "x", false},
-                 {"Note", "Note", "p", true}};
-    for (const auto &[pressed, released, typed, isTaken] : cases) {
+    } cases[] = {{"Note", "Note", Qt::Key_Shift, false},
+                 {"Tipo", "Tipo", Qt::Key_P, false},
+                 {"Note", "Tipo", Qt::Key_X, false},
+                 {"Note", "Note", Qt::Key_Down, false},
+                 {"Note", "Note", Qt::Key_P, true}};
+    for (const auto &[pressed, released, key, isTaken] : cases) {
         const std::string before = program.value("Tipo");
         SCOPED_TRACE(std::string(pressed) + ' ' + released);
         program.click("Segni");
@@ -699,7 +697,7 @@ TEST(Typing, AClickBesideAnOpenMenuIsMeantForWhatLiesThere) {
                 QMouseEvent mouse(type, menu->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
                 QApplication::sendEvent(menu, &mouse);
             };
-            QTest::keyClicks(menu, typed);
+            QTest::keyClick(menu, key);
             send(QEvent::MouseButtonPress, pressed);
             send(QEvent::MouseButtonRelease, released);
         });
@@ -866,7 +864,7 @@ table Codice | Nome
     }
 }
 
-TEST(Typing, ANumberMeansItsEqualInTheListAndNotOneThatBeginsSo) {
+TEST(Typing, ANumberOrDateStaysAsItWasTypedOverAList) {
     Program program(R"(
 value list Diottrie
   -2,00
@@ -878,32 +876,36 @@ value list Diottrie
   12,5
   300
   30 %
+value list Giorni
+  1/10/2024
 field Lente number
+field Giorno date
 field Nota text
 field Menu number
 layout Scheda
   body 300
     field Lente 10 10 100 18 popup Diottrie
+    field Giorno 10 40 100 18 popup Giorni
     field Nota 10 220 100 18
     field Menu 10 250 100 18 menu Diottrie
 record
 )");
     const struct {
-        const char *typed, *after;
+        const char *field, *typed, *after;
         bool goes = false; // down the list
-    } cases[] = {{"-1", "-1,00"}, {"-1,7", "-1,7"}, {"-1,7", "-1,75", true},
-                 {"7", "7"},      {"5", "5,0"},     {"50", "50,00"},
-                 {"12", "12"},    {"3", "3"},       {"30", "30 %"}};
+    } cases[] = {
+        {"Lente", "-1", "-1"}, {"Lente", "-1,7", "-1,75", true},      {"Lente", "5", "5"},
+        {"Lente", "30", "30"}, {"Giorno", "1/10/2025", "01/10/2025"}, {"Giorno", "1/1/2024", "01/01/2024"}};
     for (const bool finds : {false, true}) {
         if (finds) program.choose(Do::ModeMenu, Do::FindMode.item);
-        for (const auto &[typed, after, goes] : cases) {
+        for (const auto &[field, typed, after, goes] : cases) {
             EXPECT_TRUE(ActiveEdit::leave());
-            program.click("Lente");
+            program.click(field);
             program.type(typed);
             if (goes) program.key(Qt::Key_Down);
             if (!finds || ActiveEdit::isChoosing()) program.type("\n");
             EXPECT_TRUE(ActiveEdit::leave());
-            EXPECT_EQ(program.value("Lente"), after) << typed << (finds ? ", to find" : "");
+            EXPECT_EQ(program.value(field), finds && *field == 'G' ? typed : after) << typed << finds;
         }
     }
     program.choose(Do::ModeMenu, Do::BrowseMode.item);
@@ -919,41 +921,6 @@ record
     typing.start(20);
     program.key(Qt::Key_Tab);
     EXPECT_EQ(program.value("Menu"), "-1,00");
-}
-
-TEST(Typing, AListAddsTheYearOrTheMinutesButNoDigitToWhatWasTyped) {
-    Program program(R"(
-value list Giorni
-  1/10/2024
-  1/1/2025
-  2/12/2024
-value list Ore
-  10:00
-  1:30
-  2:45
-field Giorno date
-field Ora time
-layout Scheda
-  body 300
-    field Giorno 10 10 100 18 popup Giorni
-    field Ora 10 40 100 18 popup Ore
-record
-)");
-    const struct {
-        const char *field, *typed, *after;
-    } cases[] = {{"Giorno", "1/1", "01/01/2025"},
-                 {"Giorno", "1/1/", "01/01/2025"},
-                 {"Giorno", "2", "02/12/2024"},
-                 {"Giorno", "2/12/20", "02/12/2020"},
-                 {"Giorno", "2/1/2024", "02/01/2024"},
-                 {"Ora", "1", "1:30"},
-                 {"Ora", "2:4", "2:4"}};
-    for (const auto &[field, typed, after] : cases) {
-        program.click(field);
-        program.type(QString(typed) + '\n');
-        EXPECT_TRUE(ActiveEdit::leave());
-        EXPECT_EQ(program.value(field), after) << typed;
-    }
 }
 
 TEST(Typing, ADoubleClickBesideANumberReplacesAllOfIt) {
@@ -1053,7 +1020,7 @@ record
 }
 
 // It would take the next click, and change another record.
-TEST(Typing, BehindAButtonTheListWaitsForAKeyOrClickInItsField) {
+TEST(Typing, BehindAButtonTheListWaitsForALetterOrClickInItsField) {
     Program program(R"(
 value list Codici
   40
@@ -1114,13 +1081,6 @@ file Prova.TB3
         EXPECT_EQ(program.inField(), "Cliente");
         EXPECT_FALSE(isOpen());
     };
-    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Up, Qt::Key_Escape}) {
-        turn();
-        program.key(key);
-        EXPECT_TRUE(isOpen()) << key;
-        program.type("\n");
-        EXPECT_EQ(program.value("Cliente"), "41") << key << " has only opened it";
-    }
     turn();
     program.click("Cliente");
     EXPECT_TRUE(isOpen());
@@ -1148,8 +1108,8 @@ file Prova.TB3
     ActiveEdit::keepListClosed();
     ActiveEdit::insert({TextType, {"7", {}, {}}});
     program.type("\n");
-    EXPECT_EQ(program.edited(), "7") << "Return takes nothing unseen";
-    program.key(Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(program.value("Cliente"), "7") << "Return takes nothing unseen";
+    program.click("Cliente");
     program.type("41\t");
     EXPECT_TRUE(ActiveEdit::leave());
 
@@ -1194,10 +1154,6 @@ script Raddoppia
   set Litri = Litri * 2
 script Timbra
   set Nota = "28/12: " & Nota
-script "Aggiunge al numero"
-  set Litri = Litri / 2
-  pause
-  insert text "0"
 script "Aggiunge al testo"
   set Nota = Nota & ","
   pause
@@ -1215,11 +1171,10 @@ record
         const char *behind, *after;
     } cases[] = {{"Litri", "2", false, Qt::Key_1, "5", "45"},
                  {"Litri", "54", true, Qt::Key_1, "3", "3"},
-                 {"Litri", "54", true, Qt::Key_3, "", "270"},
-                 {"Litri", "54", true, Qt::Key_5, "", ""},
+                 {"Litri", "54", true, Qt::Key_4, "", ""},
                  {"Nota", "", true, Qt::Key_2, "freni", "28/12: freni"},
                  {"Nota", "freni", true, Qt::Key_2, ", olio", "28/12: freni, olio"},
-                 {"Nota", "freni", true, Qt::Key_4, "", "freni,olio"}};
+                 {"Nota", "freni", true, Qt::Key_3, "", "freni,olio"}};
     for (const auto &[field, typed, selected, script, behind, after] : cases) {
         program.click(field);
         program.key(Qt::Key_A, Qt::ControlModifier);
@@ -1435,7 +1390,7 @@ table Codice | Vasi | Dal | Al | Parte
 }
 
 // It would be stored unseen, and the value equal to no other.
-TEST(Typing, ALineBreakBehindTheOnlyLineIsNotStored) {
+TEST(Typing, LowBoxesStoreNoLineBreakAtTheEnd) {
     Program program(R"(
 value list Stati
   Iscritto
@@ -1445,8 +1400,8 @@ field Stato text
 field Nota text
 layout Scheda
   body 300
-    field Nome 10 10 200 18
-    field Stato 10 40 200 60 popup Stati
+    field Nome 10 10 200 36
+    field Stato 10 50 200 60 popup Stati
     field Nota 10 120 200 60
 script Metti
   insert result Nome all = "Bea¶"
@@ -1454,9 +1409,8 @@ record
 )");
     const struct {
         const char *field, *typed, *after;
-    } cases[] = {{"Nome", "Anna\nBea\n", "Anna\nBea\n"},
+    } cases[] = {{"Nome", "Anna\nBea\n", "Anna\nBea"},
                  {"Nome", "Anna\n", "Anna"},
-                 {"Stato", "Iscritto\n", "Iscritto"},
                  {"Stato", "Sospeso\n", "Sospeso\n"},
                  {"Nota", "Anna\n", "Anna\n"}};
     for (const auto &[field, typed, after] : cases) {
