@@ -297,7 +297,7 @@ record
             QTest::mouseClick(dialogs::item(1), Qt::LeftButton, held);
         };
     };
-    User user({type("Persa", Qt::ShiftModifier), type("Persa"), type("Nuova")});
+    User user({type("Persa", Qt::ShiftModifier), type("Persa"), type("Nuova"), type("Usata")});
     program.key(Qt::Key_Tab);
     program.type("b p a ");
     EXPECT_EQ(program.value("Segni"), "Bozza\nPagata\nPersa");
@@ -313,11 +313,14 @@ record
         ASSERT_FALSE(action.commit());
     }
     program.restart();
-    program.click("Tipo");
-    program.key(Qt::Key_Up);
-    program.key(Qt::Key_Return);
-    program.type("nuo\n");
-    EXPECT_EQ(program.value("Tipo"), "Nuova") << "found right after it was added";
+    for (const auto &[before, behind, after] : {std::tuple("", "nuo", "Nuova"), {"usa", "", "Usata"}}) {
+        program.click("Tipo");
+        program.type(before);
+        program.key(Qt::Key_Up);
+        program.key(Qt::Key_Return);
+        program.type(QString(behind) + '\n');
+        EXPECT_EQ(program.value("Tipo"), after) << "found right after it was added";
+    }
 }
 
 TEST(Typing, ARefusedValueKeepsFieldTextAndSelection) {
