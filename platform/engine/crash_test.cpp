@@ -295,6 +295,43 @@ TEST_F(TwoFiles, AWholeFlushIsTakenBackWithAHalfOne) {
     EXPECT_EQ(found(b, last), "xxx");
 }
 
+// The program dies before the second journal counts: SQLite writes its begin last. Whichever file is opened
+// first, nothing stays behind, and what dies next is taken back, too.
+TEST_F(TwoFiles, AJournalThatBeginsWithZerosNeedsNoCommonFile) {
+    const std::string untouched = readFile(folder / "b");
+    for (const bool otherFirst : {false, true}) {
+        resultOf(inChild([&] {
+            Cursor a, b;
+            if (open(folder / "a", false, a) || open(folder / "b", false, b)) return 1;
+            allow(100000);
+            return change(a, b) ? 0 : 2;
+        }));
+        writeFile(folder / "b", untouched);
+        const std::string journal = readFile(folder / "b-journal");
+        ASSERT_GT(journal.size(), 12u);
+        writeFile(folder / "b-journal", std::string(12, '\0') + journal.substr(12));
+        resultOf(inChild([&] {
+            Cursor a, b;
+            if (otherFirst && open(folder / "b", false, b)) return 1;
+            if (open(folder / "a", false, a)) return 2;
+            if (!otherFirst && open(folder / "b", false, b)) return 3;
+            allow(100000);
+            b.put(codes({1, 1}), "half");
+            b.put(last, "half");
+            return int(flush(b));
+        }));
+        ASSERT_GT(std::filesystem::file_size(folder / "b-journal"), 0u);
+        Cursor a, b;
+        ASSERT_EQ(open(folder / "a", true, a), kOk);
+        ASSERT_EQ(open(folder / "b", true, b), kOk);
+        EXPECT_EQ(found(a, codes({1})), "old");
+        EXPECT_EQ(found(b, codes({1, 1})), "xxx") << otherFirst;
+        EXPECT_EQ(found(b, last), "xxx") << otherFirst;
+        for (auto &file : std::filesystem::directory_iterator(folder / "."))
+            EXPECT_EQ(file.path().string().find("-t"), std::string::npos) << file.path();
+    }
+}
+
 // The program dies without a word once the first file is written: no other one may lack what it names.
 TEST_F(TwoFiles, WhoeverWritesOneWritesTheOthersToo) {
     const std::function<bool(Cursor &, Cursor &)> ways[] = {

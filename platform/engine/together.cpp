@@ -57,15 +57,15 @@ Error makeCommonFile(const std::vector<File *> &files, std::string &name) {
 
 } // namespace
 
-// A journal whose common file is gone has done its work. SQLite only passes it over, and would later take its
-// end for that of the next one.
+// A journal whose common file is gone has done its work, and one that begins with zeros had none yet. SQLite
+// only passes it over, and would later take its end for that of the next one.
 void dropCountedJournal(const std::string &path) {
-    const std::string journal = journalBehindLink(path), common = commonFileOf(contents(journal));
-    if (!common.empty() && access(common.c_str(), F_OK) != 0 && errno == ENOENT)
+    const std::string journal = journalBehindLink(path), all = contents(journal), common = commonFileOf(all);
+    if (all.starts_with('\0') || (!common.empty() && access(common.c_str(), F_OK) != 0 && errno == ENOENT))
         std::ofstream(journal, std::ios::trunc);
 }
 
-// A program killed before its first journal named the common file leaves that behind.
+// A program killed before its first journal counted leaves the common file behind.
 void removeCommonFiles(const std::string &path) {
     const std::string journal = journalBehindLink(path), own = commonName(journal);
     std::error_code error;

@@ -373,7 +373,7 @@ bool isAsItWasLeft(sqlite3 *db) {
 
 std::string commonFileOf(std::string_view journal) {
     const size_t around = journalEnd({}).size();
-    if (journal.size() < around) return {};
+    if (journal.size() < around || journal[0] == 0) return {};
     size_t length = 0;
     for (char c : journal.substr(journal.size() - 16, 4))
         length = length << 8 | uint8_t(c);

@@ -26,7 +26,9 @@ int64_t changedPages(sqlite3 *db);
 // COMMIT. As long as the common file exists, the next open after a crash takes the COMMIT back.
 void bindJournal(sqlite3 *db, const std::string &common);
 void releaseJournal(sqlite3 *db);
-std::string commonFileOf(std::string_view journal); // that its contents name; empty when there is none
+// That its contents name. Empty when there is none, or while they begin with zeros: then they don't count
+// yet.
+std::string commonFileOf(std::string_view journal);
 
 // Whether the file still has what was written to it last, or was read first. By its contents: the time of
 // change is another one for many reasons.
