@@ -46,7 +46,7 @@ Failure addTo(CommandCall &call, bool copy) {
     if (copy && cursor.number() < 1) return Fail::NoRecord;
     const Failure failure = inAction([&] {
         const Failure made = copy ? duplicateRecord(cursor) : addRecord(cursor);
-        return made ? made : saveEdit(cursor, copy);
+        return made ? made : saveEdit(cursor);
     });
     if (failure) return failure;
     return showNew(window, place);

@@ -39,10 +39,6 @@ Failure createTemporary(DocumentData &data);
 // The generation of files that this program writes: "Rud", and the digit before the point.
 inline constexpr char ProgramVersion[] = "Rud 3.0";
 
-// Those that the found set and its order go through, before withdrawView() judges these. May ask, as every
-// opening.
-void openFilesOfView(Document &document);
-
 // What every file has from the beginning; what is there already stays.
 bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names);
 

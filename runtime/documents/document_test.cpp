@@ -343,8 +343,9 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
                  {false, true, false},
                  {false, true, true},
                  {true, false, false, "Ordini 2027.TB3"},
-                 {false, false, false, "Ordini 2027.TB3"},
-                 {false, true, false, "Ordini 2027.TB3"}};
+                 {false, false, false, "Ordini copia.TB3"},
+                 {false, true, false, "Ordini copia 2.TB3"},
+                 {false, false, false, "Ordini vuoto.TB3"}};
     for (const auto &[isMoved, isShown, readOnly, name] : cases) {
         QTemporaryDir folder;
         const fs::path root = folder.path().toStdString(), lines = root / "2026/Righe.TB3",
@@ -376,33 +377,6 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
             EXPECT_EQ(relatedPath(*orders, "Righe"), used);
         }
         EXPECT_EQ(answers.files.size(), 1u) << isMoved << isShown << readOnly << name;
-        closeAll();
-    }
-}
-
-// Made together, they use each other.
-TEST(Relationships, FilesOfOneFolderAreNoCopiesOfEachOther) {
-    namespace fs = std::filesystem;
-    for (const bool isCopied : {false, true}) {
-        QTemporaryDir folder;
-        const fs::path root = folder.path().toStdString(), former = root / "2026/Ordini.TB3",
-                       clients = root / "2026/Clienti.TB3", lines = root / "2026/Righe.TB3",
-                       now = root / "2027/Ordini di Marco.TB3";
-        fs::create_directory(former.parent_path());
-        fs::create_directory(now.parent_path());
-        Document *orders = *createDocument(former), *used = *createDocument(clients);
-        relate(*orders, *used, "Clienti");
-        relate(*orders, **createDocument(lines), "Righe");
-        relate(**createDocument(root / "2026/Offerte.TB3"), *used, "Clienti");
-        closeAll();
-        fs::copy(former, now);
-        if (!isCopied) fs::remove(former);
-        engine::Cursor elsewhere; // a colleague works in it
-        ASSERT_EQ(engine::open(isCopied ? former : lines, false, elsewhere), engine::kOk);
-        Answers answers;
-        answers.files = {""};
-        EXPECT_EQ(relatedPath(**openDocument(now), "Clienti"), isCopied ? "" : clients);
-        EXPECT_EQ(answers.files.empty(), isCopied);
         closeAll();
     }
 }

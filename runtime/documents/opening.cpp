@@ -10,7 +10,6 @@
 #include "runtime/documents/storedrecords.h"
 
 #include <QFileInfo>
-#include <QRandomGenerator>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -253,6 +252,7 @@ void countUse(Document &document, bool opens) {
         LongestUse,
         MostRecords = 7,
         Openings,
+        Made = 11,
         OldestSystems = 13, // none yet; two further on too
         AllOpenings = 30,
         AllTime = 51
@@ -264,8 +264,7 @@ void countUse(Document &document, bool opens) {
     auto &values = info.values;
     if (!DBGetRecord(file, at::Use, info)) {
         values[OldestSystems] = values[OldestSystems + 2] = INT32_MAX;
-        values[FileInfoRecord::Made] = int32_t(now);
-        values[FileInfoRecord::Mark] = int32_t(QRandomGenerator::global()->generate());
+        values[Made] = int32_t(now);
     }
     const auto add = [&](size_t place, int64_t more) {
         values[place] = int32_t(std::min<int64_t>(int64_t(values[place]) + more, INT32_MAX));
@@ -294,7 +293,6 @@ Answer<Document *> announce(std::unique_ptr<DocumentData> data, bool tells = tru
     Failure failure = complete ? Failure() : beginWriting(document, uses);
     if (!failure && tells && !complete) countUse(document, true);
     if (!failure) applyFieldRules(document);
-    if (!failure && tells) openFilesOfView(document);
     if (!failure && tells && !complete) failure = takeOverView(document);
     if (failure) {
         OpenFiles::remove(document);

@@ -8,6 +8,7 @@
 // Names are compared without regard to case: older references have them in capitals.
 #include "runtime/documents/references.h"
 
+#include "platform/resources/resources.h"
 #include "runtime/documents/items.h"
 #include "runtime/documents/schema.h"
 #include "runtime/documents/sharedfiles.h"
@@ -18,13 +19,13 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 
 namespace documents {
 namespace {
 
 const QString DefaultExtension = QStringLiteral(".TB3");
 
+constexpr int CopyTexts = 17, CloneSuffix = 4, CopySuffix = 6;
 constexpr std::array<std::string_view, 5> ReferenceParts = {"RPTH", "SRPT", "NAME", "MARI", "WSPC"};
 
 // The entry of a folder with this name; empty when there is none.
@@ -91,48 +92,8 @@ QString relativeFolder(QString folder, Text path) {
     return folder;
 }
 
-std::vector<Text> namedFiles(FileSlot &file) {
-    FileSlot items;
-    std::vector<Text> names;
-    if (!DBFindPtr(file, at::FileReferences + at::store::Items, items)) return names;
-    Bytes key, name;
-    while (DBNextKey(items, key))
-        if (DBBigGet(file, at::FileReferences + at::store::Items + key + itemPartKey("NAME"), name))
-            names.push_back(ByteReader(name).pstr());
-    return names;
-}
-
-bool contains(const std::vector<Text> &names, const Text &name) {
-    return std::ranges::any_of(names, [&](const Text &each) { return EqualString(each, name); });
-}
-
-// What the files of a folder name that began as the same solution as this one, whatever they are called.
-std::vector<Text> namedByOriginals(const QString &folder, const Document &document) {
-    const QFileInfo copy(QString::fromStdString(document.path()));
-    FileSlot own = document.read();
-    FileInfoRecord made;
-    if (!DBGetRecord(own, at::Use, made)) return {};
-    const std::vector<Text> ownNames = namedFiles(own);
-    std::vector<Text> names;
-    for (const QFileInfo &file : QDir(folder).entryInfoList({"*." + copy.suffix()}, QDir::Files)) {
-        if (file == copy) continue;
-        const Document *open = documentAt(file.canonicalFilePath().toStdString());
-        FileSlot other = open ? open->read() : FileSlot();
-        if (!open && !DBOpenFile(other, file.filePath().toStdString(), true)) {
-            // Somebody works in it, perhaps in the original; files that this one uses are others.
-            if (EngineError() == engine::kOpenElsewhere && !contains(ownNames, toText(file.fileName())))
-                return ownNames;
-            continue;
-        }
-        FileInfoRecord info;
-        if (DBGetRecord(other, at::Use, info) && info.isOfSameOrigin(made))
-            std::ranges::copy(namedFiles(other), std::back_inserter(names));
-    }
-    return names;
-}
-
 // What lay beside the document, or in a folder there, belongs to the original while that is still in its
-// place: this one is a copy.
+// place, with the same name or without what that of a saved copy ends in: this one is a copy.
 bool belongsToOriginal(const Reference &reference, const Document &document) {
     const Text &path = reference.shortened.empty() ? reference.relative : reference.shortened;
     if (path.empty() || path.starts_with("::")) return false;
@@ -141,13 +102,14 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
         folder += QStringLiteral("/..");
     folder = QDir::cleanPath(folder);
     const QFileInfo copy(QString::fromStdString(document.path()));
-    const QFileInfo original(entry(folder, toText(copy.fileName())));
-    if (original.exists()) return original != copy; // people leave links to what they move
-    // Fields that are drawn ask again and again, and a folder may have hundreds of files.
-    static std::map<std::pair<int, QString>, std::vector<Text>> known; // by document and folder
-    const auto [at, isNew] = known.try_emplace({document.id(), folder});
-    if (isNew) at->second = namedByOriginals(folder, document);
-    return contains(at->second, reference.name);
+    QString name = copy.completeBaseName();
+    for (const int suffix : {CloneSuffix, CopySuffix})
+        name = name.left(name.lastIndexOf(toQString(resources::GetIndString(CopyTexts, suffix))));
+    for (const QString &each : {copy.fileName(), name + '.' + copy.suffix()}) {
+        const QFileInfo original(entry(folder, toText(each)));
+        if (original.exists()) return original != copy; // people leave links to what they move
+    }
+    return false;
 }
 
 } // namespace

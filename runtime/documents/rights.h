@@ -42,11 +42,10 @@ Failure setLayoutRule(Document &document, const Bytes &layout, const Bytes &grou
 // The current user. Access to a field is in its definition's state.
 Access layoutAccess(Document &document, const Bytes &layout);
 Text groupNames(Document &document); // by lines
-// The records found, their order and the requests outlast the closing of a file, and tell of values. All
-// records are shown again in `lists`, unsorted and from the first one, where another password has left them
-// and the user may not see every field, and, whoever left them, where they were found or sorted by what he
-// may not see, in this file or through one that is not open. Sort fields and criteria of that kind go. So
-// does an order that the file was opened with, if it holds more or fewer records than are shown.
+// The records found, their order and the requests outlast the closing of a file, and tell of values. Who has
+// no full access and comes with another password than the last one begins in `lists` with all records,
+// unsorted and from the first one. An order that the file was opened with goes, too, if it holds more or
+// fewer records than are shown.
 Failure withdrawView(Document &document, FileSlot lists);
 // Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
 // the file.

@@ -53,7 +53,6 @@ Places placesOfFile() {
         {at::LastPdf, "last PDF"},
         {at::ConvertedFrom, "name of the former file"},
         {at::Level, "how far its data follows this version", OfData},
-        {at::Unfinished, "records that are being made"},
         {at::ViewLeftBy, "password that left the found set", Passing},
         {at::Use, "use of the file", Design, sound<FileInfoRecord>},
         {at::Today, "today"},

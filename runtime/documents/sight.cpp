@@ -13,14 +13,12 @@ namespace {
 
 class Sight {
 public:
-    explicit Sight(bool opens) : m_opens(opens) {}
-
     Failure check(Document &document, const CatalogKey &field, ReadBy reader) {
         const Bytes &relationship = field.relationship;
         const Answer<Relationship> through =
             relationship.empty() ? Relationship() : documents::relationship(document, relationship);
         if (!through) return {Fail::NoRelationship, field};
-        const Answer<Document *> other = relatedDocument(document, *through, m_opens);
+        const Answer<Document *> other = relatedDocument(document, *through);
         if (!other) return other.failed() ? other.failure() : Failure(Fail::NoFile, field);
         const bool isOwn = reader == ReadBy::File && *other == &document;
         const auto hides = [&](const Bytes &key) {
@@ -68,7 +66,6 @@ private:
         return first;
     }
 
-    const bool m_opens;
     std::set<std::pair<int, Bytes>> m_checked;
 };
 
@@ -91,12 +88,12 @@ int toBeStored = 0;
 
 } // namespace
 
-Failure checkSight(Document &document, const CatalogKey &field, ReadBy reader, bool open) {
+Failure checkSight(Document &document, const CatalogKey &field, ReadBy reader) {
     const CatalogKey key{field.relationship, field.field};
     const Bytes name = char(reader) + MakeCatalogKey(key);
     const auto &known = document.state<KnownSights>().all;
     if (const auto at = known.find(name); at != known.end()) return at->second;
-    const Failure failure = Sight(open).check(document, key, reader);
+    const Failure failure = Sight().check(document, key, reader);
     // Files that were missing may be there the next time.
     if (!failure || failure.code == Fail::FieldHidden) document.state<KnownSights>().all[name] = failure;
     return failure;

@@ -262,12 +262,7 @@ struct PasswordEntry { // 36 bytes and the password's length
 };
 
 struct FileInfoRecord { // 236 bytes
-    // When it was made, and a random number, for several are made in one second. Copies keep both.
-    static constexpr size_t Made = 11, Mark = 58;
     std::array<int32_t, 59> values{};
-    bool isOfSameOrigin(const FileInfoRecord &other) const {
-        return values[Made] == other.values[Made] && values[Mark] == other.values[Mark];
-    }
 };
 
 struct PrintSettings {           // 24 bytes

@@ -1,9 +1,7 @@
-#include "runtime/records/column.h"
 #include "runtime/records/indexes.h"
 #include "runtime/records/summaries.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 namespace records {
 namespace {
@@ -19,9 +17,6 @@ Failure removeOne(Document &document, const Bytes &record) {
     touchSummaries(document, record);
     if (Failure failure = releaseEdited(document, place)) return failure;
     if (auto edit = state.edits.extract(place)) {
-        if (edit.mapped().unfinished) {
-            if (Failure failure = markUnfinished(document, record, false)) return failure;
-        }
         undo(document, [place, held = std::make_shared<Edit>(std::move(edit.mapped()))](State &state) {
             state.edits[place] = *held;
         });
@@ -43,53 +38,17 @@ Failure removeOne(Document &document, const Bytes &record) {
 
 // A field that is unique or a serial number tells whose the related records are. Copies and imports may have
 // the number of another record, which keeps them.
-class OtherOwners {
-public:
-    // `masters`: how many are asked for.
-    OtherOwners(Document &document, const Bytes &field, size_t masters, const std::set<Bytes> &doomed)
-        : m_document(document), m_field(field), m_doomed(doomed),
-          m_info(stateOf(document).definitions().field(field)),
-          m_tells(m_info && isIndexable(*m_info) &&
-                  (m_info->definition.validation & ValidUnique || m_info->definition.options & EntersSerial)),
-          m_areMany(outgrowsIndexes({masters, size_t(document.recordCount())})) {}
-
-    Answer<bool> stay(const RecordCursor &master) {
-        if (!m_tells) return false;
-        if (m_areMany && !m_left) {
-            if (Failure failure = readAll()) return failure;
-        }
-        if (m_left && m_left->empty()) return false;
-        const Answer<FieldValue> value = getValue(master, {{}, m_field});
-        if (!value) return value.failure();
-        if (!m_left) {
-            const Answer<std::vector<Bytes>> same = matchesOfLines(m_document, m_field, *value);
-            if (!same) return same.failure();
-            return !std::ranges::all_of(*same, [&](const Bytes &one) { return m_doomed.contains(one); });
-        }
-        bool found = false;
-        eachLineEntry(*value, type(), [&](const Bytes &entry) { found |= m_left->contains(entry); });
-        return found;
-    }
-
-private:
-    DataType type() const { return DataType(m_info->definition.dataType); }
-    Failure readAll() {
-        m_left.emplace();
-        const std::vector<Bytes> records = recordsByKey(m_document);
-        return readColumns(m_document, {m_field}, records, [&](size_t place, size_t, std::string_view text) {
-            if (m_doomed.contains(records[place])) return;
-            eachLineEntry({type(), {Text(text), {}, {}}, 0, &m_document}, type(),
-                          [&](const Bytes &entry) { m_left->insert(entry); });
-        });
-    }
-
-    Document &m_document;
-    const Bytes &m_field;
-    const std::set<Bytes> &m_doomed;
-    const FieldInfo *m_info;
-    bool m_tells, m_areMany;
-    std::optional<std::unordered_set<Bytes>> m_left; // what the records that stay have there, once read
-};
+Answer<bool> areAnothers(const RecordCursor &master, const Bytes &field, const std::set<Bytes> &doomed) {
+    Document &document = *master.document();
+    const FieldInfo *info = stateOf(document).definitions().field(field);
+    if (!info || !(info->definition.validation & ValidUnique || info->definition.options & EntersSerial))
+        return false;
+    const Answer<FieldValue> value = getValue(master, {{}, field});
+    if (!value) return value.failure();
+    const Answer<std::vector<Bytes>> same = matchesOfLines(document, field, *value);
+    if (!same) return same.failure();
+    return !std::ranges::all_of(*same, [&](const Bytes &one) { return doomed.contains(one); });
+}
 
 // Adds the records that go with those of one file; `added` are those that were not doomed yet.
 Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &masters,
@@ -99,16 +58,15 @@ Failure addRelated(Doomed &doomed, Document &document, const std::set<Bytes> &ma
         const Answer<Document *> related = relatedDocument(document, key);
         if (!related) return {Fail::RelatedNotDeleted, {}, relationship.name};
         std::set<Bytes> more;
-        OtherOwners others(document, relationship.masterField, masters.size(), doomed[&document]);
         for (const Bytes &record : masters) {
             RecordCursor master(document, AllRecords);
             master.place(record);
             const Answer<Records> found = relatedRecords(master, key);
             if (found.failed()) return found.failure();
             if (!found || !*found || (*found)->records.empty()) continue;
-            const Answer<bool> othersStay = others.stay(master);
-            if (othersStay.failed()) return othersStay.failure();
-            if (othersStay.valueOr(false)) continue;
+            const Answer<bool> stay = areAnothers(master, relationship.masterField, doomed[&document]);
+            if (stay.failed()) return stay.failure();
+            if (stay.valueOr(false)) continue;
             for (const Bytes &other : (*found)->records) {
                 if (doomed[*related].insert(other).second) more.insert(other);
             }

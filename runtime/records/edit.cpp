@@ -396,14 +396,11 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
         if (Failure failure = checkCopied(cursor, copied, check)) return failure;
     }
     if (Failure failure = writeBack(cursor, place)) return failure;
-    if (stateOf(*document).edit(place)->unfinished) {
-        if (Failure failure = markUnfinished(*document, cursor.record(), false)) return failure;
-    }
     dropEdit(*document, place);
     return {};
 }
 
-Failure saveEdit(RecordCursor &cursor, bool filled) {
+Failure saveEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     const Bytes place = document ? placeOf(cursor) : Bytes();
     Edit *edit = document ? stateOf(*document).edit(place) : nullptr;
@@ -413,11 +410,7 @@ Failure saveEdit(RecordCursor &cursor, bool filled) {
     undo(*document,
          [place, held = std::make_shared<Edit>(*edit)](State &state) { state.edits[place] = *held; });
     edit->values.clear(); // the file has them, with their references to items
-    const bool unfinished = edit->isNew && !cursor.isRequest() && (!filled || checkRecord(cursor, {}));
-    edit = stateOf(*document).edit(place); // rules may read other files
-    if (edit->unfinished == unfinished) return {};
-    edit->unfinished = unfinished;
-    return markUnfinished(*document, cursor.record(), unfinished);
+    return {};
 }
 
 // What the file had stays in the edit. So do contents: the file would need them twice.

@@ -484,32 +484,3 @@ TEST(Status, KnowsTheRecordThatAFormulaIsFor) {
     must(addGroup(*file, "Personale"));
     EXPECT_EQ(status(33), "Vendite\rPersonale") << "all, for who has full access";
 }
-
-TEST(Edit, ANewRecordStaysOnlyWhenItWasFilledOrLeft) {
-    Solution file;
-    FieldEntry needed = Solution::entry("Nome", FieldDefinition::Data, TextType);
-    needed.definition.validation = ValidNotEmpty;
-    const CatalogKey name = file.add(needed), town = file.data("Città");
-    const auto add = [&](const Text &who, const Text &where, bool leave) {
-        Action action;
-        RecordCursor cursor(*file, AllRecords);
-        must(addRecord(cursor));
-        must(saveEdit(cursor, false));
-        if (!where.empty()) must(setValue(cursor, town, file.value(where)));
-        if (!who.empty()) must(setValue(cursor, name, file.value(who)));
-        if (!who.empty() || !where.empty()) must(saveEdit(cursor));
-        if (leave) must(endEdit(cursor));
-        must(action.commit());
-    };
-    add("", "", false);
-    add("", "Roma", false); // against its rule
-    add("Anna", "Roma", false);
-    add("Bice", "", true);
-    file.reopen(); // as after a kill: nobody left the first three
-    must(removeUnfinished(*file));
-    std::string left;
-    RecordCursor cursor(*file, AllRecords);
-    for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-        left += file.get(cursor, name) + ",";
-    EXPECT_EQ(left, "Anna,Bice,");
-}

@@ -100,11 +100,8 @@ Failure revertEdit(RecordCursor &cursor);
 // The same for one field, with what was looked up for the value that goes; nothing is looked up anew. Not of
 // a new record.
 Failure revertValue(RecordCursor &cursor, const Bytes &field);
-// Writes what the edit has changed so far, and goes on: for new records, which others see at once. If the
-// program is killed before it is left, a record that nobody `filled`, or that breaks its rules, goes when the
-// file opens again.
-Failure saveEdit(RecordCursor &cursor, bool filled = true);
-Failure removeUnfinished(Document &document); // once, when a file was opened for people
+// Writes what the edit has changed so far, and goes on: for new records, which others see at once.
+Failure saveEdit(RecordCursor &cursor);
 bool isEdited(const RecordCursor &cursor);
 bool isChanged(const RecordCursor &cursor);   // by the edit that is going on
 bool isNewRecord(const RecordCursor &cursor); // made by the edit that is going on

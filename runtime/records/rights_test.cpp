@@ -138,13 +138,13 @@ TEST(Rights, WhatAnotherPasswordFoundAndSortedTellsNothing) {
         const char *view;
     } cases[] = {
         {Staff::Boss, Staff::Boss, false, false, "AC sorted 22"},
-        {Staff::Boss, Staff::Clerk, false, false, "ABC 11"},
-        {Staff::Boss, Staff::Clerk, true, false, "ABC 10"},
+        {Staff::Boss, Staff::Clerk, false, false, "ABC 00"},
+        {Staff::Boss, Staff::Clerk, true, false, "ABC 00"},
         {Staff::Boss, Staff::Boss, true, false, "AC sorted 20"},
         {Staff::Clerk, Staff::Boss, false, true, "CA sorted 22"},
         {Staff::Clerk, Staff::Clerk, false, true, "CA sorted 22"},
         {Staff::Clerk, Staff::Clerk, true, true, "CA sorted 20"},
-        {Staff::Clerk, Staff::Other, false, true, "ABC 22"},
+        {Staff::Clerk, Staff::Other, false, true, "ABC 00"},
     };
     for (const auto &each : cases) {
         file.reopen({.password = each.left});
@@ -155,111 +155,25 @@ TEST(Rights, WhatAnotherPasswordFoundAndSortedTellsNothing) {
     }
 }
 
-TEST(Rights, WhatWasFoundAndSortedThroughAnotherFileGoesByThePasswordForThatOne) {
-    Staff staff;
-    Solution list("Elenco.TB3");
-    const CatalogKey name = list.data("Nome");
-    const Bytes people = list.relate("Persone", name, staff.name, 0, staff.document);
-    const CatalogKey wage{people, staff.wage.field};
-    for (const char *each : {"Anna", "Bice", "Carlo"})
-        list.record({{name, each}});
-    must(closeDocument(*staff.document));
-    Answers user;
-    const auto open = [&](std::optional<Text> password, bool readOnly) {
-        user.texts = {std::move(password)};
-        list.reopen({.readOnly = readOnly});
-    };
-    const auto closeStaff = [&] {
-        if (const Answer<Document *> file = relatedDocument(*list, people, false))
-            must(closeDocument(**file));
-    };
-    const struct {
-        std::optional<Text> password;
-        bool readOnly;
-        const char *view;
-    } cases[] = {
-        {Staff::Boss, false, "AC sorted, at the last"},
-        {Staff::Boss, true, "AC sorted, at the last"},
-        {Staff::Clerk, false, "ABC"},
-        {Staff::Clerk, true, "ABC"},
-        {std::nullopt, false, "ABC"},
-    };
-    for (const auto &each : cases) {
-        open(Staff::Boss, false);
-        const std::vector<Bytes> all = recordsOf(*list, AllRecords);
-        {
-            Action action;
-            must(writeRequests(*list, {{{{wage, ">10"}}}}));
-            must(showFoundSet(*list, {all[0], all[2]}));
-            FileSlot file = list->write();
-            ASSERT_TRUE(DBPut(file, at::LastRecord, all[2]));
-            must(action.commit());
-        }
-        must(sortRecords(*list, {{wage, SortField::Down, {}, false, {}}}));
-        closeStaff();
-        open(each.password, each.readOnly);
-        std::string view;
-        RecordCursor cursor(*list, shownList(*list));
-        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
-            view += list.get(cursor, name)[0];
-        if (sortState(*list) != SortState::Unsorted) view += " sorted";
-        FileSlot lists = list->lists();
-        if (DBKeyExists(lists, at::LastRecord)) view += ", at the last";
-        EXPECT_EQ(view, each.view) << each.password.value_or("none") << (each.readOnly ? ", read-only" : "");
-        closeStaff();
-    }
-}
-
-TEST(Rights, AnOrderThatWasGivenUpNeitherOpensFilesNorWithdrawsWhatIsShown) {
+TEST(Rights, WhatWasFoundAndSortedThroughAnotherFileIsShownWithoutAskingForThat) {
     Staff staff;
     Solution list("Elenco.TB3");
     const CatalogKey name = list.data("Nome");
     const Bytes people = list.relate("Persone", name, staff.name, 0, staff.document);
     for (const char *each : {"Anna", "Bice"})
         list.record({{name, each}});
-    must(sortRecords(*list, {{{people, staff.wage.field}, SortField::Down, {}, false, {}}}));
     {
         Action action;
         must(showFoundSet(*list, {recordsOf(*list, AllRecords)[1]}));
         must(action.commit());
     }
+    must(sortRecords(*list, {{{people, staff.wage.field}, SortField::Down, {}, false, {}}}));
     must(closeDocument(*staff.document));
     Answers user;
     list.reopen({});
     EXPECT_TRUE(user.asked.empty());
     EXPECT_EQ(recordsOf(*list, shownList(*list)).size(), 1u);
-}
-
-TEST(Rights, FilesWhoseOrdersGoThroughEachOtherAllReachTheNextOne) {
-    constexpr int Count = 5;
-    struct Link {
-        Solution file;
-        CatalogKey code = file.data("Codice"), name = file.data("Nome");
-        CatalogKey next{};
-        explicit Link(int number) : file(("F" + std::to_string(number) + ".TB3").c_str()) {
-            file.record({{code, "a"}, {name, std::to_string(number)}});
-        }
-    };
-    std::vector<std::unique_ptr<Link>> chain;
-    for (int i = 0; i < Count; ++i)
-        chain.push_back(std::make_unique<Link>(i));
-    for (int i = 0; i + 1 < Count; ++i) {
-        Link &from = *chain[i], &to = *chain[i + 1];
-        from.next = {from.file.relate("Prossimo", from.code, to.code, 0, to.file.document), to.name.field};
-        must(sortRecords(*from.file, {{from.next, SortField::Up, {}, false, {}}}));
-    }
-    const std::string first = chain[0]->file->path();
-    for (const auto &link : chain)
-        must(closeDocument(*link->file));
-    Document *file = must(openDocument(first));
-    for (int i = 0; i + 1 < Count; ++i) {
-        RecordCursor cursor(*file, AllRecords);
-        ASSERT_TRUE(cursor.goTo(1));
-        EXPECT_EQ(must(getValue(cursor, chain[i]->next)).text.text, std::to_string(i + 1));
-        file = must(relatedDocument(*file, chain[i]->next.relationship));
-    }
-    while (!openDocuments().empty())
-        must(closeDocument(*openDocuments().back()));
+    EXPECT_EQ(sortState(*list), SortState::Sorted);
 }
 
 TEST(Rights, AReadOnlyFileShowsAndSumsWhatItWasLeftWith) {

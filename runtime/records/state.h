@@ -58,7 +58,6 @@ struct Edit {
     bool isNew = false, modified = false;
     bool mayChange = true;              // else it is open for reading and copying only
     bool counts = false;                // by more than calculations
-    bool unfinished = false;            // marked so in the file
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
     std::map<Bytes, FieldValue> before; // what the file had where writeAhead() has written
@@ -259,8 +258,6 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
 const RecordCursor *cursorOf(const formulas::Values &values);
 void addFormulaFunctions();
 int lastRepetition(const RecordCursor &cursor, const FieldInfo &info, const Bytes &field);
-
-Failure markUnfinished(Document &document, const Bytes &record, bool on);
 
 // By the current password: new records of the session may be changed by whoever may make them.
 bool mayEdit(const RecordCursor &cursor);

@@ -55,7 +55,6 @@ const std::vector<OpenPlace> &openPlaces() {
     constexpr uint16_t Records = PrivilegeEditRecords | PrivilegeCreateRecords | PrivilegeDeleteRecords;
     static const std::vector<OpenPlace> all = {
         {at::Indexes, 0, false}, // built when somebody looks for something; one field's at a time
-        {at::Unfinished, Records},
         {at::Today},
         {at::Dictionaries},
         {at::ImportSettings},

@@ -119,13 +119,7 @@ void Host::serve() {
     grant();
 }
 
-// A new record that its user did not finish is nobody's now.
 void Host::tidy() {
-    for (const int id : std::exchange(m_abandoned, {})) {
-        Document *document = documentById(id);
-        if (!document || document->readOnly()) continue;
-        if (Failure failure = records::removeUnfinished(*document)) questions().report(failure);
-    }
     const auto unindexed = std::exchange(m_unindexed, {});
     if (unindexed.empty()) return;
     Action action;

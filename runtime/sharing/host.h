@@ -80,7 +80,6 @@ private:
     std::vector<Written> m_written;
     std::deque<Guest *> m_waiting;
     Guest *m_turn = nullptr;
-    std::set<int> m_abandoned; // files that a guest left with records in edit
     // Fields of records that came or went with a guest who does not see them.
     std::set<std::pair<int, Bytes>> m_unindexed;
     bool m_ownTurn = false, m_ownWaits = false, m_serving = false;

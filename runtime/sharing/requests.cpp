@@ -157,12 +157,10 @@ void Host::leave(Guest &guest, uint32_t file) {
     const auto opening = guest.files.find(file);
     if (opening == guest.files.end()) return;
     const int id = opening->second.document;
-    const bool held = !opening->second.locks.empty();
     guest.files.erase(opening);
     Document *document = documentById(id);
     if (!document) return;
     publishState(id);
-    if (held) m_abandoned.insert(id);
     if (guestsOf(id).empty()) engine::keepChanges(document->read().cursor, false);
 }
 

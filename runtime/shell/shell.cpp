@@ -79,8 +79,7 @@ void followToday() {
         Document *document = documentById(id);
         const bool isNew = !done.contains(id);
         if (!document || std::exchange(done[id], today) == today) continue;
-        Failure failure = isNew ? removeUnfinished(*document) : Failure();
-        if (!failure) failure = updateForToday(*document);
+        Failure failure = updateForToday(*document);
         if (failure && askForMissing() && documentById(id)) failure = updateForToday(*document);
         if (failure.code > 1) questions().report(failure);
         // Sums and what is shown may hold values of yesterday, in files that cannot be written too.

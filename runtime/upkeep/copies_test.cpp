@@ -90,20 +90,6 @@ TEST_F(Copies, HoldTheFileAsItIsNow) {
     }
 }
 
-// By this a copy is told from a file that was moved.
-TEST_F(Copies, KeepTheirOrigin) {
-    FileInfoRecord original, copied;
-    FileSlot slot = document->read();
-    ASSERT_TRUE(DBGetRecord(slot, at::Use, original));
-    for (const CopyKind kind : {CopyKind::AsItIs, CopyKind::Compacted, CopyKind::Clone}) {
-        ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), kind));
-        ASSERT_TRUE(DBOpenFile(slot, path("Copia.TB3"), true));
-        ASSERT_TRUE(DBGetRecord(slot, at::Use, copied));
-        EXPECT_TRUE(copied.isOfSameOrigin(original)) << int(kind);
-        slot = FileSlot();
-    }
-}
-
 TEST_F(Copies, LeaveOutUnusedSpaceUnlessStopped) {
     {
         Action action;
