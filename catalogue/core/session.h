@@ -26,8 +26,7 @@ struct Session {
     archive::DatabasePtr dbArchivio;
     QString sArchivioCorrente;
     int iVersioneArchivio = 0;
-    int iRacCorrente = 0;      // 8 to 10 while the sub-collection window is open
-    bool bFineImposta = false; // a logout ends the program: nobody may be there to answer
+    int iRacCorrente = 0; // 8 to 10 while the sub-collection window is open
 
     // Clauses of the list of each collection: empty, or beginning " WHERE " and " ORDER BY ".
     struct Clauses {

@@ -53,8 +53,7 @@ bool bAccettaPerdita(const QString &question) {
 }
 
 bool bPerdeModifica() {
-    return session().bFineImposta ||
-           bAccettaPerdita("L'ultima modifica non e' stata salvata. Uscire e perderla?");
+    return bAccettaPerdita("L'ultima modifica non e' stata salvata. Uscire e perderla?");
 }
 
 namespace {

@@ -25,7 +25,7 @@ int iMessaggio(const QString &text, int mode);
 // A question before something is lost. Enter says No: the one that ended what came before may come twice.
 bool bAccettaPerdita(const QString &question);
 // After an edit that could not be written: whether the user leaves without it. An archive that takes no more
-// changes would keep a window open for ever. Yes without a question where a logout ends the program.
+// changes would keep a window open for ever.
 bool bPerdeModifica();
 // Asks for a text in the window frmAsk; empty when the user gives up.
 QString sChiedi(const QString &prompt, const QString &initial, int maxLength);

@@ -44,10 +44,6 @@ TEST(Messages, EnterDeletesButLosesNoEdit) {
     EXPECT_FALSE(bPerdeModifica());
     inDialog(enter);
     EXPECT_EQ(iMessaggio("Cancellare?", 2), 1);
-
-    session().bFineImposta = true; // nobody may be there
-    EXPECT_TRUE(bPerdeModifica());
-    session() = {};
 }
 
 TEST(Messages, AskingForATextGivesNothingWhenCancelled) {
@@ -155,19 +151,19 @@ TEST(Calendar, WritesTheFieldOnlyWhenADateWasChosen) {
     field.show();
     inDialog([](QDialog *calendar) { QTest::keyClick(calendar, Qt::Key_Escape); });
     ApriCalendario(&field);
-    EXPECT_EQ(field.rawData(), "");
+    EXPECT_EQ(field.text(), "");
     field.setRawData("05031998");
     inDialog([](QDialog *calendar) {
         auto *day = calendar->findChild<QLabel *>("cmdGiorno(36)");
         QTest::mouseDClick(day, Qt::LeftButton);
     });
     ApriCalendario(&field);
-    EXPECT_EQ(field.rawData(), "31031998");
+    EXPECT_EQ(field.text(), "31-03-1998");
     inDialog([](QDialog *calendar) { // Enter turns no further month
         QTest::mouseClick(calendar->findChild<QWidget *>("cmdAvanti"), Qt::LeftButton);
         QTest::mouseClick(calendar->findChild<QWidget *>("cmdGiorno(6)"), Qt::LeftButton);
         QTest::keyClick(calendar->focusWidget(), Qt::Key_Return);
     });
     ApriCalendario(&field);
-    EXPECT_EQ(field.rawData(), "05041998");
+    EXPECT_EQ(field.text(), "05-04-1998");
 }

@@ -4,17 +4,15 @@
 #include "catalogue/main/mainwindow.h"
 #include "catalogue/windows/windows.h"
 #include "platform/profile/profile.h"
-#include "platform/reports/reports.h"
 
 #include <QApplication>
 #include <QDir>
 #include <QLockFile>
 #include <QSocketNotifier>
 #include <QStandardPaths>
-#include <QThread>
-#include <QTimer>
 
 #include <csignal>
+#include <cstdlib>
 #include <unistd.h>
 
 using namespace catalogue;
@@ -29,59 +27,31 @@ QString archiveArgument() {
     return text.replace('"', ' ').trimmed();
 }
 
-// Dialogs go first, and what waits for them runs to its end: it may still need the archive, which the main
-// window closes.
-void closeWindows() {
-    session().bFineImposta = true;
-    QWidget *dialog = QApplication::activeModalWidget(), *preview = reports::previewWindow();
-    QTimer messages; // on the way: nobody may be there to read them
-    messages.callOnTimeout([dialog] {
-        QWidget *message = QApplication::activeModalWidget();
-        if (message && message != dialog) message->close();
-    });
-    messages.start(20);
-    // The window beside a preview waits for it, and it stays open while it prints.
-    const bool previewFirst = preview && (dialog == preview || dialog == preview->parentWidget());
-    if (previewFirst)
-        preview->close();
-    else if (dialog && !dialog->close()) {
-        session().bFineImposta = false; // the program goes on
-        return;
-    }
-    if (dialog || previewFirst || QThread::currentThread()->loopLevel() != 1)
-        return QTimer::singleShot(20, qApp, closeWindows);
-    QApplication::closeAllWindows();
-    session().bFineImposta = false; // unless it has ended
+// A logout or a kill: what was typed is written. The archive is whole at any moment.
+void endNow() {
+    if (auto *window = dynamic_cast<frmMain *>(mainWindow())) window->ScriviTutto();
+    std::_Exit(0);
 }
 
 int signalPipe[2];
 
-void askToEnd(int = 0) {
-    [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1);
-}
-
-// A logout or a kill ends the program as its close box does: edits are written and the archive is closed.
-void closeOnSignals(QApplication &application) {
+void endOnSignals(QApplication &application) {
     if (::pipe(signalPipe) != 0) return;
     auto *arrived = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
-    QObject::connect(arrived, &QSocketNotifier::activated, &application, [] {
-        char byte;
-        if (::read(signalPipe[0], &byte, 1) == 1) closeWindows();
-    });
+    QObject::connect(arrived, &QSocketNotifier::activated, endNow);
     for (int number : {SIGTERM, SIGINT, SIGHUP})
-        std::signal(number, askToEnd);
+        std::signal(number, [](int) { [[maybe_unused]] const auto sent = ::write(signalPipe[1], "", 1); });
 }
 
-// A session manager sends no signal at a logout: Qt hears of it, and would only close what is in sight.
+// A session manager sends no signal at a logout: Qt hears of it.
 class Application : public QApplication {
 public:
     using QApplication::QApplication;
 
 protected:
     bool event(QEvent *event) override {
-        if (event->type() != QEvent::Quit) return QApplication::event(event);
-        askToEnd();
-        return true;
+        if (event->type() == QEvent::Quit) endNow();
+        return QApplication::event(event);
     }
 };
 
@@ -93,7 +63,7 @@ int main(int argc, char *argv[]) {
     QApplication::setApplicationVersion("98.0.2");
     QApplication::setQuitOnLastWindowClosed(false);
     forms::prepareApplication();
-    closeOnSignals(application);
+    endOnSignals(application);
 
     const QString folder = programFolder();
     // In the user's own runtime folder, which no other user can enter.
@@ -113,7 +83,6 @@ int main(int argc, char *argv[]) {
     AttivaGuida();
     MostraSplash();
     frmMain window;
-    // quit() would only ask for it, see Application.
     QObject::connect(&window, &frmMain::ended, &application, [] { QApplication::exit(); });
     bool started = false;
     Esegui("modMain!main", [&] {

@@ -324,7 +324,6 @@ void frmMain::placeWindow() {
     };
     move(inside(value("Win_X", x()), width() + frame.width(), screen.x(), screen.width()),
          inside(value("Win_Y", y()), height() + frame.height(), screen.y(), screen.height()));
-    placed_ = pos();
     int state = 0;
     if (bLeggiInt(ini, "Win_Stato", &state)) {
         if (state == 1) setWindowState(Qt::WindowMinimized);
@@ -757,21 +756,29 @@ bool frmMain::Chiudi() {
     const auto write = [&](const char *key, int value) {
         bScriviStr(ini, key, (value >= 0 ? " " : "") + QString::number(value));
     };
-    QRect place(pos(), size());
-    if (isMaximized() || isMinimized()) {
-        place = normalGeometry(); // of the contents within the frame, if it was ever shown so
-        const QPoint frame = geometry().topLeft() - pos(), narrower(3, 3); // than around a normal window
-        const bool moved = !QRect(QPoint(), frame + narrower).contains(place.topLeft() - placed_);
-        place.moveTopLeft(moved ? place.topLeft() - frame : placed_);
+    if (!isMaximized() && !isMinimized()) {
+        write("Win_X", forms::twips(x()));
+        write("Win_Y", forms::twips(y()));
+        write("Win_Alt", forms::twips(height()));
+        write("Win_Lar", forms::twips(width()));
     }
-    write("Win_X", forms::twips(place.x()));
-    write("Win_Y", forms::twips(place.y()));
-    write("Win_Alt", forms::twips(place.height()));
-    write("Win_Lar", forms::twips(place.width()));
     write("Win_Stato", isMinimized() ? 1 : isMaximized() ? 2 : 0);
     if (!ChiudiDB(session().dbArchivio)) return false;
     session().dbArchivio.reset();
     return true;
+}
+
+void frmMain::ScriviTutto() {
+    for (QWidget *widget : findChildren<QWidget *>())
+        if (auto *field = dynamic_cast<forms::Field *>(widget); field && !field->isValid())
+            field->setChanged(false); // half a date must not keep back the title beside it
+    for (auto *data : findChildren<forms::DataControl *>()) {
+        try {
+            data->updateRecord();
+        } catch (const std::exception &) {
+            // The others may go.
+        }
+    }
 }
 
 void frmMain::keyPressEvent(QKeyEvent *event) {

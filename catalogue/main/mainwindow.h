@@ -56,6 +56,7 @@ public:
     void SalvaDisposizione();
     void CopieSicurezza(); // of the open archive, which is closed meanwhile
     bool Chiudi();         // saves, closes the archive and ends the program; false: it goes on
+    void ScriviTutto();    // what was typed in any window, without a word: nobody may be there to answer
 
 signals:
     void ended(); // the window has closed, and the archive with it
@@ -99,7 +100,6 @@ private:
     std::unique_ptr<RecordForm> form_;
     std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
     std::array<QVariant, 8> aRecord;    // and its record: what is typed on that page is meant for it
-    QPoint placed_;                     // where the window began, with its frame
     bool closing_ = false;
     bool ricordato_ = false; // the open archive, as the one used last
 };

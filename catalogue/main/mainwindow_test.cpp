@@ -158,6 +158,14 @@ TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo LIKE '% e altro'"), "1");
     EXPECT_EQ(window->size(), QSize(760, 650));
     EXPECT_EQ(window->pos(), QPoint(33, 44));
+    window->showMaximized();
+    restart();
+    EXPECT_TRUE(window->isMaximized());
+    window->close();
+    window.reset();
+    bScriviStr(scfIni("Application"), "Win_Stato", "0");
+    start();
+    EXPECT_EQ(QRect(window->pos(), window->size()), QRect(33, 44, 760, 650));
     window->resize(5000, 4000); // on a larger screen
     restart();
     EXPECT_TRUE(window->screen()->availableGeometry().contains(window->geometry()));
@@ -888,6 +896,20 @@ TEST_F(Program, ALogoutEndsTheProgramThoughADialogIsOpen) {
         program.kill();
         program.waitForFinished();
     }
+}
+
+TEST_F(Program, ALogoutFindsWhatWasTypedInAnyWindow) {
+    window->SelezionaRaccolta(2);
+    inDialogs({[this](QWidget *sub) {
+        find<QLineEdit>("txtTitolo")->setText("Disco");
+        find<QLineEdit>("txtDtaAcq")->setText("31-12-");
+        sub->findChild<QLineEdit *>("txtSubAudTitolo")->setText("Brano");
+        window->ScriviTutto();
+        EXPECT_EQ(sql("SELECT count(*) FROM MAIN WHERE Titolo = 'Disco'"), "1");
+        EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE Titolo = 'Brano'"), "1");
+        ProgramTest::press(sub, "cmdEsci");
+    }});
+    press("cmdSubRac");
 }
 
 // An archive from elsewhere, whose list never ends.

@@ -25,7 +25,7 @@ protected:
 private:
     void entraInPagina(int page);
     FormContext context_;
-    forms::DataControl dbCurr_;
+    forms::DataControl dbCurr_{this};
     QTabWidget *panRecord_;
 };
 

@@ -36,7 +36,7 @@ private:
 
     int loaded_ = -1;
     QVariant master_; // the number of the item whose rows these are, wherever the main list goes meanwhile
-    forms::DataControl dbSubCurr_;
+    forms::DataControl dbSubCurr_{this};
     forms::Grid *grdSub_;
     std::array<FormContext, 3> panels_;
     QPushButton *cmdAddNew_, *cmdDuplica_, *cmdCancella_;
