@@ -43,8 +43,7 @@ forms::Field *createField(const Cell &cell, const QString &kind, QWidget *page) 
     }
     if (kind == "TXTTIM") {
         using Of = forms::TimeEdit::Of;
-        static const QHash<QString, Of> kinds{{"disc", Of::Disc}, {"track", Of::Track}};
-        auto *edit = new forms::TimeEdit(kinds.value(cell.size, Of::Film), page);
+        auto *edit = new forms::TimeEdit(cell.size == "music" ? Of::Music : Of::Film, page);
         fitDigits(edit, 8);
         return edit;
     }

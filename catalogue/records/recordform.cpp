@@ -47,7 +47,7 @@ const QList<Pages> pagesOf{
      accessorie},
     {{"Codice:txtCod:15", "Titolo:txtTitolo:100", "Autore:cboAutore|Genere:cboGenere",
       "Casa discograf.:cboEditore|Nazionalita':cboNazione", "Anno:txtAnno:#4_|Lingua:cboLingua", "",
-      "Durata:txtAudDurata:disc",
+      "Durata:txtAudDurata:music",
       "Supporto:cboAudSupporto|Nr. supporti:txtAudNrSupporti:#2_|Originale:chkAudOriginale"},
      libero,
      accessorie},

@@ -17,7 +17,7 @@ namespace {
 const QList<QStringList> panelRows{
     {"Titolo:txtRivTitolo:150", "Sottotitolo:txtRivSottotitolo:150", "Argomento:cboRivArgomento",
      "Autore:cboRivAutore", "Pagina:txtRivPagina:#3|Nr. pagine:txtRivNrPagine:#3", "Note:txtRivNote:*1"},
-    {"Nr. brano:txtSubAudNrBrano:#3|Durata:txtSubAudDurata:track", "Supporto nr.:txtSubAudNrSupporto:#2",
+    {"Nr. brano:txtSubAudNrBrano:#3|Durata:txtSubAudDurata:music", "Supporto nr.:txtSubAudNrSupporto:#2",
      "Titolo:txtSubAudTitolo:100", "Autore:cboSubAudAutore", "Genere:cboSubAudGenere",
      "Autore testo:cboSubAudAutoreTesto", "Note:txtSubAudNote:*1"},
     {"Data:txtPerDta", "Iniziativa:cboPerIniziativa", "Modo:cboPerModo", "Motivo:cboPerMotivo",

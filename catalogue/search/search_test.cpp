@@ -79,7 +79,6 @@ TEST_F(Search, OneConditionBecomesItsClause) {
          "234"},
         {"Valore", "Maggiore o uguale", "10", " WHERE (MAIN.Valore >= 10)", "134"},
         {"Valore", "Uguale", "1,5", " WHERE (MAIN.Valore = 1.5)", "2"},
-        {"Valore", "Uguale", "€ 1,50", " WHERE (MAIN.Valore = 1.5)", "2"},
         {"Data di acquisto", "Minore", "02012000", " WHERE (MAIN.DtaAcq < 36527)", "1"},
         {"Genere", "Diverso", "", " WHERE (MAIN.TABGenereID <> 0)", "13"},
     };

@@ -1,4 +1,3 @@
-#include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 #include "platform/forms/keys.h"
 #include "platform/keys/keys.h"
@@ -181,6 +180,12 @@ bool DataCombo::opensList(const QKeyEvent &event) const {
     return !droppedDown() && moves.contains(event.key());
 }
 
+int DataCombo::typedRow() const {
+    return typed_.isEmpty() ? -1 : rows_->find([this](const auto &voice) {
+        return voice.first.startsWith(typed_, Qt::CaseInsensitive);
+    });
+}
+
 // Letters typed one after the other, however slowly, look for the voice that begins with all of them.
 bool DataCombo::findTyped(QKeyEvent *event) {
     if (isCommand(*event)) return false;
@@ -195,9 +200,7 @@ bool DataCombo::findTyped(QKeyEvent *event) {
     if (!back && !letter) return false;
     if (letter && !droppedDown()) showPopup();
     typed_ = back ? typed_.chopped(qMin(1, int(typed_.size()))) : typed_ + event->text();
-    const int row = typed_.isEmpty() ? -1 : rows_->find([&](const auto &voice) {
-        return voice.first.startsWith(typed_, Qt::CaseInsensitive);
-    });
+    const int row = typedRow();
     QToolTip::hideText();
     if (row >= 0) {
         selectRow(row);
@@ -205,7 +208,8 @@ bool DataCombo::findTyped(QKeyEvent *event) {
     }
     takeBack();
     if (!typed_.isEmpty())
-        showTip(mapToGlobal(QPoint(0, -3 * height())), "Nessuna voce comincia per \"" + typed_ + '"', this);
+        QToolTip::showText(mapToGlobal(QPoint(0, -3 * height())),
+                           "Nessuna voce comincia per \"" + typed_ + '"', this);
     return true;
 }
 
@@ -222,14 +226,7 @@ void DataCombo::wheelEvent(QWheelEvent *event) {
 
 bool DataCombo::event(QEvent *event) {
     leaveListBy(*event);
-    if (event->type() != QEvent::ToolTip || !toolTip().isEmpty()) return QComboBox::event(event);
-    QStyleOptionComboBox option;
-    initStyleOption(&option);
-    const QRect place =
-        style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
-    if (fontMetrics().horizontalAdvance(currentText()) <= place.width()) return QComboBox::event(event);
-    showTip(static_cast<QHelpEvent *>(event)->globalPos(), currentText(), this);
-    return true;
+    return QComboBox::event(event);
 }
 
 // Qt ignores a click soon after the one that opened the list, unless the mouse has moved since.
@@ -256,8 +253,8 @@ bool DataCombo::clicksBeside(const QMouseEvent &event) {
     return true;
 }
 
-// Keys pressed while the list is open, and tips for voices that it cuts. The mouse chooses by its button:
-// what it only passes over on its way elsewhere is not marked.
+// Keys pressed while the list is open. The mouse chooses by its button: what it only passes over on its way
+// elsewhere is not marked.
 bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (object == window()) {
         if (event->type() == QEvent::Close) hidePopup(); // before the record is written
@@ -273,10 +270,6 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::MouseButtonPress && watched_ && object == view()->viewport()) {
         byKey_ = false;
         tellMoved(*static_cast<QMouseEvent *>(event));
-    }
-    if (watched_ && object == view()->viewport() && event->type() == QEvent::ToolTip) {
-        showCutCell(*view(), *static_cast<QHelpEvent *>(event));
-        return true;
     }
     if (watched_ && object == view() && leaveListBy(*event)) {
         event->ignore();

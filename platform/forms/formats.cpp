@@ -52,9 +52,17 @@ double parseNumber(const QString &text, bool *ok) {
     return number;
 }
 
+double typedNumber(const QString &text, bool *ok) {
+    static const QRegularExpression slip(",\\d{3}");
+    const double number = parseNumber(text.simplified().replace(' ', '.'), ok);
+    *ok = *ok && !text.contains(slip);
+    return number;
+}
+
 QDate parseDate(const QString &text) {
-    static const QRegularExpression pattern(R"(^(\d{1,2})[-/.](\d{1,2})[-/.](\d{4}|\d{2})$)");
-    const auto match = pattern.match(text.trimmed());
+    static const QRegularExpression digitsAlone(R"(^(\d\d)(\d\d)(\d\d|\d{4})$)"),
+        pattern(R"(^(\d{1,2})[-/.](\d{1,2})[-/.](\d{4}|\d{2})$)");
+    const auto match = pattern.match(text.trimmed().replace(digitsAlone, R"(\1-\2-\3)"));
     if (!match.hasMatch()) return {};
     int year = match.captured(3).toInt();
     if (match.capturedLength(3) == 2) {

@@ -181,10 +181,9 @@ protected:
     void insertFromMimeData(const QMimeData *source) override;
 };
 
-// An ordinary line for a value that is written in digits. Entering it, by key or by click, puts the caret
-// before its text; what is typed, pasted, dropped or erased first replaces all of it, unless an arrow or one
-// more click has set the caret. Leaving it, or Return, shows the value in the usual way. What cannot be read
-// stays, and is not valid. A value of another program is kept as it is until the text is changed.
+// An ordinary line for a value that is written in digits. Entering it, by key or by click, marks its text, so
+// that what comes first replaces it. Leaving it, or Return, shows the value in the usual way. What cannot be
+// read stays, and is not valid. A value of another program is kept as it is until the text is changed.
 class ValueEdit : public QLineEdit, public Field {
     Q_OBJECT
 public:
@@ -194,29 +193,27 @@ public:
     bool isValid() const override;
 
 protected:
-    ValueEdit(int digits, const QString &separators, QWidget *parent);
+    explicit ValueEdit(QWidget *parent);
     virtual QVariant read(const QString &text) const = 0; // invalid: it cannot be read
     virtual QString written(const QVariant &value) const = 0;
 
-    bool inUse() const { return inUse_; }
+    bool inUse() const; // entered, and not left for another field
 
-    bool event(QEvent *event) override;
-    void keyPressEvent(QKeyEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    void focusOutEvent(QFocusEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
 
 private:
-    bool fits(const QString &text) const;
     void display(const QVariant &value);
     void settle();
+    void markText();
     void replaceBy(const QString &text);
 
-    int digits_;
-    QString separators_;
     QVariant value_; // as long as the text is shown_
     QString shown_;
-    bool inUse_ = false;    // entered, and not left for another field
-    bool untouched_ = true; // since it was entered
-    bool entering_ = false; // the next click brought the keys here
-    bool held_ = false;     // the pointer moves no caret until the button is up
+    bool clicked_ = false; // the button's release marks the text, however unsteady the click is
 };
 
 // A whole number of at most `digits` digits. Typed decimals are rounded. grouped shows "1.234.567" while the
@@ -231,16 +228,15 @@ protected:
     QString written(const QVariant &value) const override;
 
 private:
+    double limit_;
     bool grouped_;
 };
 
-// "31-12-1999", typed also as for parseDate() or in digits alone. rawData() is "ddmmyyyy", empty when there
-// is no date.
+// "31-12-1999", typed also as parseDate() takes it.
 class DateEdit : public ValueEdit {
     Q_OBJECT
 public:
     explicit DateEdit(QWidget *parent = nullptr);
-    QString rawData() const;
     void setRawData(const QString &ddmmyyyy);
     QDate date() const; // invalid when empty or no date
 
@@ -249,15 +245,14 @@ protected:
     QString written(const QVariant &value) const override;
 };
 
-// "1:45:00": hours, minutes, seconds; the value is in seconds. rawData() is "hhmmss". "105" alone is minutes,
-// but of a track "412" is 4:12. "1:30" is hours and minutes of a film, minutes and seconds of a disc or
-// track; no film lasts ten hours, so "45:30" is minutes and seconds of each.
+// "1:45:00" or "014500": hours, minutes, seconds; the value is in seconds. "90" alone is minutes. "1:30" is
+// hours and minutes of a film, minutes and seconds in music; no film lasts ten hours, so "45:30" is minutes
+// and seconds of both.
 class TimeEdit : public ValueEdit {
     Q_OBJECT
 public:
-    enum class Of { Film, Disc, Track };
+    enum class Of { Film, Music };
     explicit TimeEdit(Of of = Of::Film, QWidget *parent = nullptr);
-    QString rawData() const;
 
 protected:
     QVariant read(const QString &text) const override;
@@ -281,7 +276,8 @@ public:
 // value() is the number of the chosen voice, text() what is shown. Letters and arrows open the list; typing
 // finds the first voice that begins so, and where none does, or after Escape, the choice is what it was when
 // the list opened. Delete chooses the first row. However else the list closes, the voice marked by a key is
-// taken. Enter then goes on to the window in a bound combo; function keys and commands reach it, as Tab does.
+// taken. Enter then goes on to the window in a bound combo, unless a voice stands there and what was typed
+// begins none; function keys and commands reach it, as Tab does.
 class DataCombo : public QComboBox, public Field {
     Q_OBJECT
 public:
@@ -310,6 +306,7 @@ private:
     class Rows;
     int listWidth() const;
     bool opensList(const QKeyEvent &event) const;
+    int typedRow() const; // the voice that begins with all that was typed
     bool findTyped(QKeyEvent *event);
     void selectRow(int row);
     void takeBack();
@@ -368,7 +365,6 @@ protected:
     // One row is always current: no click takes the highlight from it.
     QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
                                                          const QEvent *event) const override;
-    bool viewportEvent(QEvent *event) override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
@@ -432,11 +428,10 @@ void stopFlash();
 QString formatValue(const QVariant &value, const QString &format);
 // "1.234,5" and "1234,5"; nothing else. ok tells whether the text is a number.
 double parseNumber(const QString &text, bool *ok);
-// As people type it: "L. 24.000", "24 000", "12,50 €", "24.000,-". Not "24,000", a slip for "24.000": nothing
-// here has thousandths.
+// Also "24 000". Not "24,000", a slip for "24.000": nothing here has thousandths.
 double typedNumber(const QString &text, bool *ok);
-// "31-12-1999", "31/12/99", "31.12.1999"; an invalid date when it is none. A year of two digits lies at most
-// 5 years ahead, as a medicine's expiry may: "34" on a magazine is 1934.
+// "31-12-1999", "31/12/99", "31.12.1999", "311299"; an invalid date when it is none. A year of two digits
+// lies at most 5 years ahead, as a medicine's expiry may: "34" on a magazine is 1934.
 QDate parseDate(const QString &text);
 
 } // namespace forms

@@ -144,13 +144,13 @@ TEST_F(Bound, FormShowsTheRowChosenInTheList) {
     EXPECT_TRUE(read.isChecked());
     EXPECT_EQ(date.text(), "01-01-1980");
     EXPECT_EQ(genre.text(), "Rosa");
-    EXPECT_EQ(time.rawData(), "010205");
+    EXPECT_EQ(time.text(), "1:02:05");
     EXPECT_EQ(grid.cell(0, 1) + grid.cell(0, 2) + grid.cell(1, 2), "Sì01-01-1980");
     EXPECT_FALSE(form.dirty());
 
     grid.setCurrentRow(2);
     EXPECT_EQ(rows->row(), 2);
-    EXPECT_EQ(title.text() + year.text() + date.rawData() + genre.text(), "Zinnia");
+    EXPECT_EQ(title.text() + year.text() + date.text() + genre.text(), "Zinnia");
     EXPECT_FALSE(read.isChecked());
     rows->moveTo(1);
     EXPECT_EQ(grid.currentRow(), 1);
@@ -219,8 +219,9 @@ TEST_F(Bound, LeavingARowWritesWhatChangedAndNothingElse) {
 
 TEST_F(Bound, WhatIsTypedReplacesTheYearOfTheNextRowToo) {
     rows->rows[1][1] = 1954;
-    form.setRecordset(rows);
     year.setFocus();
+    rows->moveLast();
+    rows->moveFirst();
     QTest::keyClicks(&year, "1954");
     rows->moveNext();
     QTest::keyClicks(&year, "2001");
@@ -327,8 +328,6 @@ TEST_F(Bound, ALongListFetchesOnlyWhatItShows) {
 
 TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     NumberEdit number(12, true);
-    QTest::keyClicks(&number, "1a2b34567");
-    EXPECT_EQ(number.value(), 1234567);
     number.setValue(9876543);
     EXPECT_EQ(number.text(), "9.876.543");
     EXPECT_EQ(number.value(), 9876543);
@@ -342,9 +341,9 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     EXPECT_EQ(number.text(), "1.235");
     EXPECT_EQ(number.value(), 1234.75);
 
-    const std::pair<QString, QVariant> pages[] = {
-        {"7/8", {}},   {"320+16", {}}, {"120-125", {}}, {"30x40", {}}, {"24,000", {}},
-        {"12,50", 13}, {"24,-", 24},   {"120,=", 120},  {"-12", 12},   {"1234", 123}};
+    const std::pair<QString, QVariant> pages[] = {{"7/8", {}},   {"320+16", {}}, {"120-125", {}},
+                                                  {"30x40", {}}, {"24,000", {}}, {"12,50", 13},
+                                                  {"999,5", {}}, {"-12", {}},    {"1234", {}}};
     for (const auto &[typed, stored] : pages) {
         NumberEdit page(3);
         QTest::keyClicks(&page, typed);
@@ -353,16 +352,17 @@ TEST(Fields, TakeOnlyWhatTheirColumnCanHold) {
     }
 
     struct {
-        QString typed, raw;
+        QString typed;
+        QDate read;
         bool valid;
-    } dates[] = {{"31121999", "31121999", true},
-                 {"5/3/1998", "05031998", true},
-                 {"31021999", "", false},
-                 {"", "", true}};
-    for (const auto &[typed, raw, valid] : dates) {
+    } dates[] = {{"31121999", {1999, 12, 31}, true},
+                 {"5/3/1998", {1998, 3, 5}, true},
+                 {"31021999", {}, false},
+                 {"", {}, true}};
+    for (const auto &[typed, read, valid] : dates) {
         DateEdit date;
         QTest::keyClicks(&date, typed);
-        EXPECT_EQ(date.rawData(), raw) << typed.toStdString();
+        EXPECT_EQ(date.date(), read) << typed.toStdString();
         EXPECT_EQ(date.isValid(), valid) << typed.toStdString();
         EXPECT_EQ(date.value().isValid(), valid && !typed.isEmpty()) << typed.toStdString();
     }
@@ -428,27 +428,23 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
                  {&worth, 24000, "<", ""},
                  {&worth, 24000, "ou7", "7"},
                  {&worth, 24000, "c7", "240.007"},
-                 {&worth, 7, "V<<<<", "24"},
+                 {&worth, 7, "V", "24.000"},
+                 {&worth, 7, "V<<<<<", "24"},
                  {&worth, 7, "VZ", "7"},
-                 {&worth, -45, "|<<6", "-6"},
                  {&worth, 1234.75, "7Z", "1.235"},
-                 {&year, 2001, ">>15", "2015"},
-                 {&year, 2001, "|5", "2001"},
+                 {&year, 2001, "|5", "20015"}, // no year, but not lost either
                  {&year, 2001, "19wm54", "1954"},
+                 {&year, 2001, "m1954", "1954"},
                  {&date, 29221, "19w-12m-99", "19-12-1999"},
                  {&date, 29221, "d25121999", "25-12-1999"},
-                 {&date, 29221, ">7041999", "07-04-1999"},
-                 {&date, 29221, ">7/04/1999", "07-04-1999"},
-                 {&date, 29221, ">7/", "07-01-1980"},
-                 {&film, 6300, ">>530", "1:53:00"},
-                 {&film, 6300, ">2", "12:45:00"}};
+                 {&film, 6300, "10xou1:45", "1:45:00"}};
     lookAt(window);
-    QApplication::clipboard()->setText("L. 24.000");
+    QApplication::clipboard()->setText("24.000\n");
     for (const auto &[field, before, typed, after] : cases) {
         field->setValue(before);
         field->setFocus(Qt::TabFocusReason);
         EXPECT_EQ(field->cursorPosition(), 0);
-        EXPECT_FALSE(field->hasSelectedText());
+        EXPECT_EQ(field->selectedText(), field->text());
         for (const QChar step : typed)
             steps.value(step, [step](auto *box) { QTest::keyClick(box, step.toLatin1()); })(field);
         other.setFocus();
@@ -463,8 +459,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
     QLineEdit other(&window);
     NumberEdit worth(12, true, &window);
     DateEdit date(&window);
-    TimeEdit film(TimeEdit::Of::Film, &window), disc(TimeEdit::Of::Disc, &window),
-        track(TimeEdit::Of::Track, &window);
+    TimeEdit film(TimeEdit::Of::Film, &window), music(TimeEdit::Of::Music, &window);
     window.show();
     window.activateWindow();
     letEventsThrough();
@@ -478,6 +473,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
                  {&worth, "12,50", "13"},
                  {&worth, "24 000", "24.000"},
                  {&worth, "12 15", "12 15"}, // two numbers are none
+                 {&worth, "L. 24.000", "L. 24.000"},
                  {&date, "5-3-98", "05-03-1998"},
                  {&date, "05031998", "05-03-1998"},
                  {&date, "070499", "07-04-1999"},
@@ -486,22 +482,15 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
                  {&date, "31-02-2020", "31-02-2020"}, // no date, but not lost either
                  {&film, "1:45:00", "1:45:00"},
                  {&film, "1:30", "1:30:00"},
-                 {&film, "0130", "1:30:00"},
                  {&film, "45:30", "0:45:30"},
                  {&film, "105", "1:45:00"},
                  {&film, "0:75:00", "1:15:00"},
-                 {&film, "1h 45m", "1:45:00"},
-                 {&film, "1 ora e 45 minuti", "1:45:00"},
-                 {&film, "105'", "1:45:00"},
                  {&film, "1:045", "1:045"},
-                 {&disc, "105", "1:45:00"},
-                 {&disc, "74.10", "1:14:10"},
-                 {&track, "412", "0:04:12"},
-                 {&track, "0345", "0:03:45"},
-                 {&track, "3", "0:03:00"},
-                 {&track, "3:45", "0:03:45"},
-                 {&track, "3'45\"", "0:03:45"},
-                 {&track, "45s", "0:00:45"}};
+                 {&music, "74.10", "1:14:10"},
+                 {&music, "3", "0:03:00"},
+                 {&music, "3:45", "0:03:45"},
+                 {&music, "000345", "0:03:45"},
+                 {&music, "412", "412"}}; // minutes, or 4:12
     const QList<std::pair<const char *, std::function<void(ValueEdit *, const QString &)>>> ways{
         {"typed", [](ValueEdit *field, const QString &text) { QTest::keyClicks(field, text); }},
         {"key",
@@ -527,7 +516,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
         for (const auto &[way, enter] : ways) {
             worth.setValue(120000);
             date.setRawData("31121997");
-            for (TimeEdit *time : {&film, &disc, &track})
+            for (TimeEdit *time : {&film, &music})
                 time->setValue(45296);
             field->setFocus(Qt::TabFocusReason);
             QApplication::clipboard()->setText(text);
@@ -536,21 +525,6 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
             QTest::keyClicks(field, text.right(1));
             other.setFocus();
             EXPECT_EQ(field->text(), shown) << text.toStdString() << ' ' << way;
-        }
-    const std::pair<QString, QString> pasted[] = {{"L. 24.000", "24.000"},     {"Lit.24.000\n", "24.000"},
-                                                  {"12,50 €", "13"},           {"12,50€", "13"},
-                                                  {"24.000,- lire", "24.000"}, {"7/8", "120.000"},
-                                                  {"24.000 lire", "24.000"},   {"Roma", "120.000"},
-                                                  {"- 5,00", "120.000"},       {"", "120.000"}};
-    for (const auto &[text, shown] : pasted)
-        for (const auto &[way, enter] : ways) {
-            if (way == ways[0].first || text.isEmpty()) continue;
-            worth.setValue(120000);
-            worth.setFocus(Qt::TabFocusReason);
-            QApplication::clipboard()->setText(text);
-            enter(&worth, text);
-            other.setFocus();
-            EXPECT_EQ(worth.text(), shown) << text.toStdString() << ' ' << way;
         }
 }
 

@@ -1,4 +1,3 @@
-#include "platform/forms/cut_text.h"
 #include "platform/forms/forms.h"
 
 #include <QAbstractTableModel>
@@ -433,12 +432,6 @@ void Grid::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint)
     const bool moves =
         hint == QAbstractItemDelegate::EditNextItem || hint == QAbstractItemDelegate::EditPreviousItem;
     QTableView::closeEditor(editor, moves ? QAbstractItemDelegate::NoHint : hint);
-}
-
-bool Grid::viewportEvent(QEvent *event) {
-    if (event->type() != QEvent::ToolTip) return QTableView::viewportEvent(event);
-    showCutCell(*this, *static_cast<QHelpEvent *>(event));
-    return true;
 }
 
 } // namespace forms
