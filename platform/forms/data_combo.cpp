@@ -286,7 +286,11 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     if (!enter && !tab) return findTyped(key) || QComboBox::eventFilter(object, event);
 
     hidePopup();
-    if (tab || !dataField().isEmpty()) // on to the next field
+    // What is typed next would be taken for a part of the voice that still stands here.
+    const bool isMissing = !typed_.isEmpty() && typedRow() < 0;
+    if (isMissing && number_ != 0 && number_ == before_)
+        beep();
+    else if (tab || !dataField().isEmpty()) // on to the next field
         QCoreApplication::postEvent(
             this, new QKeyEvent(QEvent::KeyPress, key->key(), key->modifiers(), key->text()));
     return true;

@@ -683,6 +683,41 @@ TEST(DataCombo, AListThatWasOnlyOpenedChangesNothing) {
     EXPECT_EQ(combo.text(), "Levi");
 }
 
+// What is typed next would be taken for a part of the voice that stands there.
+TEST(DataCombo, ReturnStaysWhereTheTypedVoiceIsMissing) {
+    struct : QWidget {
+        int left = 0;
+        void keyPressEvent(QKeyEvent *) override { ++left; }
+    } window;
+    DataCombo combo(&window);
+    combo.setRows({{"", 0}, {"Capitan Bora", 7}, {"Levi", 3}});
+    combo.setDataField("TABCollanaID");
+    window.show();
+    const struct {
+        qlonglong before;
+        QList<Qt::Key> keys;
+        bool leaves;
+        qlonglong after;
+    } cases[] = {{7, {Qt::Key_V, Qt::Key_Return}, false, 7},
+                 {7, {Qt::Key_V, Qt::Key_Tab}, false, 7},
+                 {7, {Qt::Key_V, Qt::Key_Down, Qt::Key_Return}, true, 3},
+                 {7, {Qt::Key_L, Qt::Key_Return}, true, 3},
+                 {0, {Qt::Key_V, Qt::Key_Return}, true, 0}};
+    for (const auto &[before, keys, leaves, after] : cases) {
+        combo.setValue(before);
+        combo.showPopup();
+        window.left = 0;
+        for (const Qt::Key key : keys)
+            QTest::keyClick(combo.view(), key);
+        letEventsThrough();
+        EXPECT_EQ(window.left, leaves) << before << keys.size();
+        EXPECT_EQ(combo.value(), after);
+        EXPECT_FALSE(combo.droppedDown());
+        QTest::keyClick(&combo, Qt::Key_Return);
+        EXPECT_EQ(window.left, leaves + 1) << "the next one goes on";
+    }
+}
+
 TEST(TextBox, PastedTextStaysInOneLine) {
     TextBox title(100);
     QApplication::clipboard()->setText("La\r\nnotte\te\nil");
