@@ -81,8 +81,12 @@ public:
             if (window->isModal() && window->isVisible()) up.push_back(window);
         for (Held &h : std::exchange(held, {})) {
             if (!h.up) h.up = up;
-            QMetaObject::invokeMethod(
-                this, [this, h = std::make_shared<Held>(std::move(h))] { give(*h); }, Qt::QueuedConnection);
+            ++toGive;
+            const auto next = [this, h = std::make_shared<Held>(std::move(h))] {
+                --toGive;
+                give(*h);
+            };
+            QMetaObject::invokeMethod(this, next, Qt::QueuedConnection);
         }
     }
 
@@ -99,7 +103,7 @@ protected:
         if (event->type() == QEvent::WindowBlocked) holding = false; // what waits now is a dialog
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
-        const bool waits = polling || holding, busy = waits || tracking;
+        const bool waits = polling || holding || overtakes(*event), busy = waits || tracking;
         // Hit before the program came to look at the click that has closed the menu: there it would choose a
         // command unseen.
         if (event->type() == QEvent::KeyPress && !waits && isClosedMenu(*receiver)) {
@@ -168,8 +172,16 @@ private:
         std::optional<Dialogs> up;  // when giving back began
     };
     std::vector<Held> held;
+    int toGive = 0;                // on their way back
+    const QEvent *given = nullptr; // the last that came
 
-    static void send(QObject *receiver, const Held &h) {
+    // New, while others are on their way: it queues up behind them. Commands are never spontaneous.
+    bool overtakes(const QEvent &event) const {
+        return toGive > 0 && (event.spontaneous() || (event.type() == QEvent::Shortcut && &event != given));
+    }
+
+    void send(QObject *receiver, const Held &h) {
+        given = h.event.get();
         const auto *mouse = dynamic_cast<QMouseEvent *>(h.event.get());
         if (!mouse) {
             QCoreApplication::sendEvent(receiver, h.event.get());
@@ -199,6 +211,7 @@ private:
                         mouse ? mouse->globalPosition() : QPointF(),
                         holding,
                         {}});
+        if (overtakes(*event)) release();
         return true;
     }
 };

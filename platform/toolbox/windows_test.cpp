@@ -227,8 +227,9 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
         QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, {}, {}, true);
         QCoreApplication::sendEvent(window.widget(), &held);
     })) << "it was pressed for something else";
+    QTest::keyClick(window.widget(), Qt::Key_D); // the others are on their way
     pumpEvents(3);
-    EXPECT_EQ(typed, "bc");
+    EXPECT_EQ(typed, "bcd");
 }
 
 TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
