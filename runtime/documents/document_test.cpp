@@ -449,6 +449,8 @@ TEST(Relationships, AFileThatWasShownServesItsDocumentUntilThatHasItsOwn) {
 
         fs::rename(former, put);
         EXPECT_EQ(used(orders, {put}), put);
+        fs::copy(put, former);
+        EXPECT_EQ(used(orders, {}), put) << "a safety copy gets no rows";
         fs::copy(orders, root / "2028/Ordini.TB3");
         EXPECT_EQ(used(root / "2028/Ordini.TB3", {""}), "") << "those of 2026";
     }

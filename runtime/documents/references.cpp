@@ -92,15 +92,22 @@ QString relativeFolder(QString folder, Text path) {
     return folder;
 }
 
-// What lay beside the document, or in a folder there, belongs to the original while that is still in its
-// place, with the same name or without what that of a saved copy ends in: this one is a copy.
-bool belongsToOriginal(const Reference &reference, const Document &document) {
+// Where the document lay when it made the reference; empty unless the file was beside it, or in a folder
+// there.
+QString formerFolder(const Reference &reference) {
     const Text &path = reference.shortened.empty() ? reference.relative : reference.shortened;
-    if (path.empty() || path.starts_with("::")) return false;
+    if (path.empty() || path.starts_with("::")) return {};
     QString folder = QString::fromStdString(reference.folder);
     for (auto steps = std::ranges::count(path, ':'); steps > 1; --steps)
         folder += QStringLiteral("/..");
-    folder = QDir::cleanPath(folder);
+    return QDir::cleanPath(folder);
+}
+
+// What lay there belongs to the original while that is still in its place, with the same name or without what
+// that of a saved copy ends in: this one is a copy.
+bool belongsToOriginal(const Reference &reference, const Document &document) {
+    const QString folder = formerFolder(reference);
+    if (folder.isEmpty()) return false;
     const QFileInfo copy(QString::fromStdString(document.path()));
     QString name = copy.completeBaseName();
     for (const int suffix : {CloneSuffix, CopySuffix})
@@ -183,13 +190,14 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
     if (!before) return before.failure();
     const std::string folder = folderOf(document);
     Item item = fileReference(path, folder);
-    const Reference shown = readReference(item);
-    Text own = readReference(*before).relative;
+    const Reference shown = readReference(item), former = readReference(*before);
+    Text own = former.relative;
     const bool isBelow = !own.empty() && !own.starts_with("::"); // beside the document, or in a folder there
+    const bool hasMoved = formerFolder(former) != QString::fromStdString(folder); // and left its files behind
     own = own.substr(0, own.rfind(':') + 1) + shown.name;
     // Its own place comes first again, unless another file has that: a document that is put back among its
     // files, or copied to others, does not go on changing the one that stood in for them.
-    if (isBelow && !shown.relative.empty() &&
+    if (isBelow && hasMoved && !shown.relative.empty() &&
         fileIn(relativeFolder(QString::fromStdString(folder), own), shown).empty()) {
         item.front().type = "SRPT";
         item.insert(item.begin(), {"RPTH", own});
