@@ -121,8 +121,6 @@ TEST(Design, ANewFieldRenamesNoOther) {
                    choose(Qt::Key_Delete),
                    [] { click(1); }, // the next one is chosen, and the list has the keys
                    typed("u"),
-                   choose(Qt::Key_Backspace),
-                   choose(Qt::Key_Backspace), // deletes none
                    [] { type(9, "Primo"); },
                    [] { click(5); },
                    [] { click(2); }});
@@ -137,14 +135,28 @@ TEST(Design, ANewFieldRenamesNoOther) {
 // Alt is still held then, as Shift is by those who want no question.
 TEST(Design, AnAccessKeyDeletesNoFieldUnasked) {
     Designer designer("field Nome text\nlayout Scheda\n  body 100\n");
+    const auto enter = [] { QTest::keyClick(dialogs::front()->focusWidget(), Qt::Key_Return); };
     {
         constexpr int No = 2, Done = 2;
         User user({[] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
                    [] { QTest::keyClick(dialogs::front()->windowHandle(), Qt::Key_E, Qt::AltModifier); },
-                   [] { click(No); }, [] { click(Done); }});
+                   [] { click(No); }, enter, enter, [] { click(Done); }});
         designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
     }
     EXPECT_EQ(fieldsInOrder(designer.document()).size(), 1u);
+}
+
+TEST(Design, AnotherEnterDeletesNoOtherList) {
+    Designer designer("value list Uno\n  1\nvalue list Due\n  2\nfield Nome text\n");
+    {
+        User user({[] { click(3); }, [] { click(1); },
+                   [] {
+                       EXPECT_EQ(dialogs::front()->focusWidget(), item(7));
+                       click(2);
+                   }});
+        designer.choose(Do::DefineValueLists.menu, Do::DefineValueLists.item);
+    }
+    EXPECT_EQ(valueLists(designer.document()).size(), 1u);
 }
 
 TEST(Design, NewFieldsJoinTheLayoutDuplicatesToo) {

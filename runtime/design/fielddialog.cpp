@@ -263,11 +263,12 @@ private:
 
     void remove() {
         if (m_field.empty()) return;
+        const int row = list().selected();
+        const bool byKey = m_dialog.focused() == Fields && list().lastAction() == List::Deleted;
+        m_dialog.focus(Fields); // who answers No and hits Enter twice would delete it after all
         if (const Failure failure = upkeep::mayChange(m_document, {m_field, {}}))
             return questions().report(failure);
         if (!questions().confirm(ConfirmDelete, {m_entry.name})) return;
-        const int row = list().selected();
-        const bool byKey = m_dialog.focused() == Fields && list().lastAction() == List::Deleted;
         if (!change({m_field, {}}) || !byKey || list().count() == 0) return; // a new name can be typed
         showField(list().row(std::min(row, list().count() - 1)).key);
         m_dialog.focus(Fields);

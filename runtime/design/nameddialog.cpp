@@ -87,6 +87,7 @@ void defineNamed(Document &document, const NamedThings &things) {
         if (key.empty()) continue;
         if (item == Change && things.edit(key)) keep(row);
         if (item == Duplicate && inAction([&] { return things.duplicate(key); })) keep(list.count());
+        if (item == Delete) dialog.focus(All); // else another Enter is for the next one
         if (item == Delete && isAgreed(document, things.store, key) &&
             inAction([&] { return remove(document, things.store, key); }))
             keep(row);

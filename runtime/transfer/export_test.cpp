@@ -136,7 +136,12 @@ TEST(Export, TheOrderIsChosenAndRemembered) {
     EXPECT_EQ(solution.content("a.csv").substr(0, 6), "\"1,00\"") << "its name says commas";
 
     // Cancelled: neither the file nor the order changes.
-    User user({[] { click(12); }, [] { click(2); }});
+    User user({[] { choose(6, 0); }, [] { click(7); }, [] { click(7); }, [] { click(7); },
+               [] {
+                   EXPECT_EQ(dialogs::front()->focusWidget(), item(5)) << "another Enter would add all";
+                   click(10);
+               },
+               [] { click(12); }, [] { click(2); }});
     EXPECT_EQ(solution.exportTo("a.txt"), 1);
     EXPECT_EQ(exchange::exportOrder(solution.document()), order);
     EXPECT_NE(solution.content("a.txt"), "");

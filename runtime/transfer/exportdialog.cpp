@@ -163,7 +163,6 @@ private:
         case ClearButton:
             m_plan.fields.clear();
             showOrder(-1);
-            m_dialog.focus(FieldList);
             break;
         case GroupsButton:
             askGroups(m_document, m_plan);
@@ -216,6 +215,7 @@ private:
         }
         order().setRows(std::move(rows));
         if (selected >= 0) order().select(selected);
+        if (m_plan.fields.empty()) m_dialog.focus(FieldList); // and no button that is still there
         Text groups = GetIndString(DialogTexts, 16);
         if (!m_plan.groupsBy.empty())
             groups = GetIndString(DialogTexts, 17) + fieldName(m_document, m_plan.groupsBy[0]);

@@ -95,6 +95,7 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
                    [&] {
                        second = rows(3);
                        EXPECT_FALSE(item(11)->isEnabled());
+                       EXPECT_EQ(front()->focusWidget(), item(10)) << "another Enter would import";
                        if (qEnvironmentVariableIsSet("SHOTS")) front()->grab().save("/tmp/imp/import.png");
                        click(1);
                    }});

@@ -91,6 +91,7 @@ private:
         switch (item) {
         case NextButton:
             show(m_shown + 1);
+            if (!m_dialog.isEnabled(NextButton)) m_dialog.focus(PreviousButton); // and not the import's
             break;
         case PreviousButton:
             show(m_shown - 1);
@@ -152,7 +153,7 @@ private:
     }
 
     void show(int page) {
-        while (int(m_pages.size()) <= page && !m_atEnd)
+        while (int(m_pages.size()) <= page + 1 && !m_atEnd)
             readPage();
         page = std::min(page, int(m_pages.size()) - 1);
         m_shown = page;
@@ -166,9 +167,8 @@ private:
         values().setRows(std::move(rows));
         values().select(top);
         const int64_t count = m_source.rows->count();
-        m_atEnd |= count > 0 && page == count;
         m_dialog.enable(PreviousButton, page > (m_source.hasNames() ? 0 : 1));
-        m_dialog.enable(NextButton, page < int(m_pages.size()) - 1 || !m_atEnd);
+        m_dialog.enable(NextButton, page < int(m_pages.size()) - 1);
         m_dialog.setText(Counter, counter(page, count));
     }
 
