@@ -1,7 +1,6 @@
 #include "runtime/design/placebox.h"
 
 #include "platform/resources/resources.h"
-#include "runtime/dialogs/dialogs.h"
 
 #include <QDoubleSpinBox>
 #include <QGridLayout>
@@ -36,7 +35,7 @@ Rect16 rectOfPart(const Editor &editor) {
 
 class LengthBox : public QDoubleSpinBox {
 public:
-    explicit LengthBox(QWidget *parent) : QDoubleSpinBox(parent) { dialogs::markWholeNumbers(lineEdit()); }
+    using QDoubleSpinBox::QDoubleSpinBox;
 
     bool isTyped() const { return hasFocus() && lineEdit()->isModified(); } // and not taken yet
     void show(double value) {

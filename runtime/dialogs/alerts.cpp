@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
+#include <ranges>
 
 namespace dialogs {
 
@@ -102,49 +103,41 @@ bool isLetter(const QKeyEvent &key) {
            !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) && !QApplication::activePopupWidget();
 }
 
-// Letters that are being typed are not for an alert that comes up by itself.
+// Only texts and buttons.
+bool isAlert(const QWidget *up) {
+    const auto *box = dynamic_cast<const Box *>(up);
+    return box && std::ranges::all_of(std::views::values(box->items), [](const Item &item) {
+               return item.kind == DialogItem::Static || item.kind == DialogItem::Button;
+           });
+}
+
+// Letters that are being typed are not for an alert that comes up by itself. Nor do they answer one: whoever
+// types on without looking would never read it.
 class Typing : public QObject {
 public:
     bool goesOn() const { return isRecent(m_last, 1200); }
-    bool hasLetters() const { return isRecent(m_letter); }
 
 protected:
     bool eventFilter(QObject *, QEvent *event) override {
         if (event->type() != QEvent::KeyPress) return false;
         m_last.start();
-        if (isLetter(static_cast<const QKeyEvent &>(*event))) m_letter.start();
-        return false;
+        const auto &key = static_cast<const QKeyEvent &>(*event);
+        const bool isUp = isAlert(QApplication::activeModalWidget());
+        if (isLetter(key)) {
+            m_letter.start();
+            m_isForAlert = isUp;
+        }
+        if (!isUp || !isRecent(m_letter)) return false;
+        // The first letters are lost before the alert has the keys; the space behind them is not.
+        return key.key() == Qt::Key_Space ||
+               (m_isForAlert && (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter));
     }
 
 private:
     QElapsedTimer m_last, m_letter;
+    bool m_isForAlert = false; // the last letter
 };
 Typing *typing = nullptr;
-
-// Nor do they answer a question, or an alert about a refused value: whoever types on without looking would
-// never read it.
-class TypedOn : public QObject {
-public:
-    TypedOn() {
-        qApp->installEventFilter(this);
-        if (typing && typing->hasLetters()) m_typedBefore.start();
-    }
-
-protected:
-    bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress) return false;
-        const auto &key = static_cast<const QKeyEvent &>(*event);
-        // The first letters are lost before the alert has the keys; the space behind them is not.
-        if (key.key() == Qt::Key_Space && isRecent(m_typedBefore)) return true;
-        if (key.key() == Qt::Key_Space || key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
-            return isRecent(m_letter);
-        if (isLetter(key)) m_letter.start();
-        return false;
-    }
-
-private:
-    QElapsedTimer m_letter, m_typedBefore;
-};
 
 bool isFailureTold = false; // or about to be
 
@@ -192,10 +185,6 @@ bool isTyping() {
     return typing && typing->goesOn();
 }
 
-std::unique_ptr<QObject> ignoreTyped() {
-    return std::make_unique<TypedOn>();
-}
-
 bool isScriptPaused() {
     return scriptErrors().paused;
 }
@@ -238,7 +227,6 @@ bool People::confirm(int code, const std::vector<Text> &texts) {
     if (code >= FirstWarning && code <= LastWarning && currentModifiers() & ShiftKey) return true;
     const DialogTemplate *source = GetError(code);
     if (!source) source = GetDialog(code);
-    const TypedOn typedOn;
     const bool agreed = show(source, texts) == 1;
     if (!agreed && code < FirstChoice) noteError(Fail::Stopped);
     return agreed;
@@ -246,7 +234,6 @@ bool People::confirm(int code, const std::vector<Text> &texts) {
 
 int People::choose(int number, const std::vector<Text> &texts) {
     const DialogTemplate *source = GetDialog(number);
-    const TypedOn typedOn;
     return show(source ? source : GetError(number), texts);
 }
 
@@ -268,7 +255,6 @@ Refused askRefused(const Refusal &refusal) {
         noteError(refusal.failure.code);
         return Refused::Edit;
     }
-    const TypedOn typedOn;
     if (refusal.isOutOfReach) {
         alert(AcceptedUnseen, {textOf(refusal), refusal.field});
         return Refused::Accept;

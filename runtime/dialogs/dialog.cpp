@@ -196,7 +196,6 @@ void Dialog::setRealRange(int item, double least, double most, int decimals) {
     found->most = most;
     found->decimals = decimals;
     d->setCheck(item, *found);
-    if (auto *line = d->widget<QLineEdit>(item)) markWholeNumbers(line);
 }
 
 int32_t Dialog::number(int item) const {

@@ -18,7 +18,6 @@
 #include <memory>
 #include <optional>
 
-class QLineEdit;
 class QWidget;
 namespace documents {
 class Document;
@@ -175,9 +174,6 @@ void hideErrors(bool hidden); // plug-ins may ask for it during a call
 void noteError(int code);     // while a script runs
 void tellUnsaved();           // what a person has finished could not be written: said once for each record
 
-// While it lives, text that a person types on without looking presses no button.
-std::unique_ptr<QObject> ignoreTyped();
-
 // A value broke its field's rules: what the user wants. `failure` is that of the record layer, 500 to 509.
 struct Refusal {
     Failure failure;
@@ -210,9 +206,6 @@ public:
 private:
     QuestionsScope m_scope{*this};
 };
-
-// Where numbers with decimals are typed: a double click marks all of one, and not one side of its comma.
-void markWholeNumbers(QLineEdit *edit);
 
 // Called when the user ends the program because a file cannot be written: has to close what can be closed.
 extern std::function<void()> quitAfterFailure;

@@ -45,24 +45,6 @@ double realOf(Text text, int decimals) {
     return std::isnan(value) ? 0 : value;
 }
 
-void markWholeNumbers(QLineEdit *edit) {
-    struct Filter : QObject {
-        using QObject::QObject;
-        bool eventFilter(QObject *, QEvent *event) override {
-            const auto type = event->type();
-            if (type == QEvent::MouseMove) return held; // an unsteady hand
-            if (type == QEvent::MouseButtonRelease) held = false;
-            auto *line = static_cast<QLineEdit *>(parent());
-            if (type != QEvent::MouseButtonDblClick || !line->isEnabled()) return false;
-            line->event(event);
-            line->selectAll();
-            return held = true;
-        }
-        bool held = false;
-    };
-    edit->installEventFilter(new Filter(edit));
-}
-
 namespace {
 
 constexpr int RangeAlert = 18096, LengthAlert = 18097;

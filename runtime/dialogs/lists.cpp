@@ -147,7 +147,6 @@ struct List::State : QTableView {
     Action action = None;
     Text typed;
     QElapsedTimer typedAt;
-    static constexpr int StillTyping = 3000; // ms: who takes a letter back deletes no row
 
     State(List &list, QWidget *parent) : QTableView(parent), list(list) {
         setModel(&model);
@@ -250,7 +249,6 @@ struct List::State : QTableView {
 
     void mousePressEvent(QMouseEvent *event) override {
         action = None;
-        typedAt.invalidate();
         const QModelIndex at = indexAt(event->position().toPoint());
         if (event->button() != Qt::LeftButton || !at.isValid()) return QTableView::mousePressEvent(event);
         if (model.hasMarks() && at.column() == 0 && hasMark(at.row())) {
@@ -303,14 +301,10 @@ struct List::State : QTableView {
     void keyPressEvent(QKeyEvent *event) override {
         const int row = selected(), key = event->key();
         action = None;
-        if (key >= Qt::Key_Home && key <= Qt::Key_PageDown) typedAt.invalidate();
         if (event->modifiers() & Qt::ControlModifier && (key == Qt::Key_Up || key == Qt::Key_Down)) {
             if (moveRow(row, key == Qt::Key_Up ? -1 : 1)) tell(0);
         } else if ((key == Qt::Key_Delete || key == Qt::Key_Backspace) && deleteItem != 0) {
-            if (key == Qt::Key_Backspace && typedAt.isValid() && typedAt.elapsed() < StillTyping) {
-                if (!typed.empty()) typed.pop_back();
-                typedAt.start();
-            } else if (row >= 0) {
+            if (row >= 0) {
                 action = Deleted;
                 tell(deleteItem);
             }

@@ -133,7 +133,6 @@ Failure messageStep(StepCall &call) {
         if (!title.empty()) last = item;
     }
     dialog.setCancelItem(last);
-    const auto typed = last > 1 ? dialogs::ignoreTyped() : nullptr; // a question
     int chosen = 0;
     while (chosen < 1 || chosen > 3)
         chosen = dialog.next();
