@@ -38,15 +38,10 @@ void DamagedFiles::tell(const std::function<void(const std::string &path)> &open
     while (!m_found.empty() && state() == State::Idle) {
         Document *document = damagedDocument(m_found.back());
         m_found.pop_back();
-        if (!document) continue;
+        if (!document || !m_told.insert(document->id()).second) continue;
         const int id = document->id();
         const std::string path = document->path();
-        // Closed by the person who knows, it opens again for what other windows show of it.
-        const bool isKnown = m_refused.contains(path) && !windowOf(*document);
-        if (isKnown || !m_told.insert(id).second) continue;
-        const bool recovers = questions().choose(Offer, {document->title()}) == Recover;
-        if (!recovers) m_refused.insert(path);
-        if (!recovers || !documentById(id)) continue;
+        if (questions().choose(Offer, {document->title()}) != Recover || !documentById(id)) continue;
         ActiveEdit::end();
         closeDocument(*document, true);
         if (const Failure failure = transfer::recoverAndTell(path)) questions().report(failure);

@@ -24,7 +24,6 @@ private:
     // By their documents' ids: a recovered file has the path of the damaged one.
     std::vector<int> m_found; // 0: one that could not be written
     std::set<int> m_told;
-    std::set<std::string> m_refused; // paths of those that were not to be recovered
 };
 
 } // namespace shell

@@ -38,12 +38,6 @@ QString asArgument(QString text) {
     return '"' + text.replace('%', "%%") + '"';
 }
 
-// Desktops look for the command's first word before they read "%%" in it as "%": a shell stands there then.
-QString commandLine(const QString &program) {
-    const QString word = asArgument(program);
-    return program.contains('%') ? "/bin/sh -c " + asArgument("exec \"$0\" \"$@\"") + ' ' + word : word;
-}
-
 QString typeEntry() {
     // The extension, or the mark that each solution carries near its beginning.
     return QString(R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -65,7 +59,7 @@ QString programEntry(const QString &program) {
                             "Name=TBPRO40R",
                             QString("Icon=") + Icon,
                             "TryExec=" + asValue(program),
-                            "Exec=" + asValue(commandLine(program)) + " %F",
+                            "Exec=" + asValue(asArgument(program)) + " %F",
                             "MimeType=" + words(Type) + ';',
                             "NoDisplay=true"};
     return lines.join('\n') + '\n';

@@ -1,7 +1,6 @@
 #include "runtime/shell/shell.h"
 
 #include "platform/profile/profile.h"
-#include "runtime/documents/replacingfile.h"
 #include "runtime/media/media.h"
 #include "runtime/plugins/plugins.h"
 #include "runtime/printing/printing.h"
@@ -100,21 +99,11 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
     return openDocument(path, options);
 }
 
-// One that is open only for what others show of it would keep the password that it has.
-Failure closeForPassword(const std::string &path) {
-    const auto isUnseen = [](Document *open) { return open && !windowOf(*open); };
-    if (!isUnseen(openDocumentOf(path)) || dialogs::isScriptRunning()) return {};
-    if (!ActiveEdit::leave()) return Fail::Stopped; // it may be in one of its records
-    Document *open = openDocumentOf(path);
-    return isUnseen(open) ? closeDocument(*open) : Failure();
-}
-
 // With Shift it asks for another password than the file's default one.
 Failure openFile(const std::string &path, bool front = true, std::optional<bool> callersChoice = {}) {
     constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
-    if (Failure failure = options.askPassword ? closeForPassword(path) : Failure()) return failure;
     const size_t openBefore = openDocuments().size();
     const Answer<Document *> document = openOrRecover(path, options);
     if (!document) return document.failure();

@@ -80,9 +80,9 @@ constexpr const char *Cards =
     "Nome: Scheda {n}\n";
 
 // Ends the program, and takes the page with the 200th card out of its file.
-void damageCards(Program &program, const char *name = "Prova.TB3") {
+void damageCards(Program &program) {
     program.end();
-    QFile file(QFileInfo(QString::fromStdString(program.path())).dir().filePath(name));
+    QFile file(QString::fromStdString(program.path()));
     ASSERT_TRUE(file.open(QFile::ReadWrite));
     constexpr qint64 Page = 4096;
     const qint64 place = file.readAll().indexOf("Scheda 200");
@@ -113,39 +113,6 @@ TEST(Shell, ARecoveredFileIsNotTakenForTheDamagedOne) {
         program.shell().frame().idleNow();
     EXPECT_EQ(person.told, 1);
     EXPECT_LT(program.document().recordCount(), ManyCards);
-    program.end(); // before the person goes, whom it gives the questions back to
-}
-
-TEST(Shell, WhoClosesADamagedFileIsNotAskedAboutItAgain) {
-    Program program((std::string("field Nome text\nrelationship Schede\n  file Schede.TB3\n  match Nome = "
-                                 "Nome\nlayout Scheda\n  body 100\n    field Schede::Nome 10 10 200 18\n"
-                                 "record\nrecord\n  Nome: Scheda 200\nfile Schede.TB3\n") +
-                     Cards + "file Prova.TB3\n")
-                        .c_str());
-    damageCards(program, "Schede.TB3");
-    Answers person;
-    constexpr int GoOn = 2;
-    person.choices = {GoOn, GoOn};
-    program.start();
-    const QuestionsScope scope(person);
-    const auto wait = [&] {
-        for (int round = 0; round < 3; ++round) {
-            program.shell().frame().idleNow();
-            program.settle();
-        }
-    };
-    program.window().goToRecord(2);
-    wait();
-    EXPECT_EQ(person.asked, std::vector<int>{PartlyDamaged});
-    const Answer<Document *> cards =
-        relatedDocument(program.document(), relationships(program.document())[0].key);
-    ASSERT_TRUE(cards);
-    showDocument(**cards);
-    wait();
-    program.key(Qt::Key_W, Qt::ControlModifier);
-    wait();
-    EXPECT_EQ(openDocuments().size(), 2u) << "the other window shows it";
-    EXPECT_EQ(person.asked, std::vector<int>{PartlyDamaged});
     program.end(); // before the person goes, whom it gives the questions back to
 }
 
@@ -820,7 +787,7 @@ file Prova.TB3
 // Asks the desktop's own reader of such entries.
 TEST(Desktop, StartsTheProgramFromAnyFolder) {
     const QTemporaryDir data;
-    const QString folder = data.filePath("al 100%/a=b $casa \"c\""), program = folder + "/prova",
+    const QString folder = data.filePath("a=b $casa \"c\""), program = folder + "/prova",
                   told = data.filePath("detto");
     ASSERT_TRUE(QDir().mkpath(folder));
     QFile script(program);
