@@ -184,6 +184,87 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
     }
 }
 
+// What a customer owes is in the invoices, and what these come to in the visits.
+TEST(Windows, FetchWhatEachRowNeedsThatIsSeen) {
+    const struct {
+        const char *what;
+        int customer;
+        bool asForm, scrolls;
+    } cases[] = {{"another row", 5, false, false},
+                 {"after scrolling", 190, false, true},
+                 {"a portal's third row", 1, true, false},
+                 {"a portal's last row", 1, true, true}};
+    for (const auto &[what, customer, asForm, scrolls] : cases) {
+        SCOPED_TRACE(what);
+        const std::string layouts[] = {R"(
+layout Elenco list
+  body 20
+    field Nome 10 1 200 18
+    field "Da pagare" 220 1 100 18
+)",
+                                       R"(
+layout Scheda
+  body 200
+    portal Fatture 10 10 300 60 rows 3 scrolling
+      field Fatture::Totale 1 1 100 18
+)"};
+        const std::string invoices = std::string("  1 | 1\n  2 | 1\n") +
+                                     (scrolls ? "  3 | 1\n  4 | 1\n" : "") + "  9 | " +
+                                     std::to_string(customer) + "\n";
+        Program program((R"(
+field Codice number
+  enter serial 1 by 1
+field Nome text
+field "Da pagare" number = Somma (Fatture::Totale)
+  unstored
+relationship Fatture
+  file Fatture.TB3
+  match Codice = Cliente
+)" + layouts[asForm] + R"(
+records 200
+  Codice: {n}
+  Nome: Cliente {n}
+file Fatture.TB3
+field Numero number
+field Cliente number
+field Totale number = Somma (Visite::Importo)
+  unstored
+relationship Visite
+  file Visite.TB3
+  match Numero = Fattura
+table Numero | Cliente
+)" + invoices + R"(
+file Visite.TB3
+field Fattura number
+field Importo number = Somma (Materiali::Prezzo)
+  unstored
+relationship Materiali
+  file Materiali.TB3
+  match Fattura = Fattura
+table Fattura
+  9
+file Materiali.TB3
+field Fattura number
+field Prezzo number
+table Fattura | Prezzo
+  9 | 70
+file Prova.TB3
+)")
+                            .c_str());
+        const auto fetch = [&] {
+            program.shell().frame().idleNow();
+            program.settle();
+            return openDocuments().size();
+        };
+        if (scrolls) {
+            EXPECT_EQ(fetch(), 3u) << "no row that is seen needs the material";
+            asForm ? program.window().showRow(0, 5) : program.window().scrollToEnd(true);
+            program.settle();
+        }
+        EXPECT_EQ(fetch(), 4u);
+    }
+}
+
 TEST(Windows, OfOneTitleShowTheirFolders) {
     Program program(Rentals);
     const QString alone = frameOf(program.window())->windowTitle();

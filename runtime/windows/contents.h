@@ -6,7 +6,6 @@
 #include "runtime/dialogs/dialogs.h"
 #include "runtime/windows/windows.h"
 
-#include <map>
 #include <optional>
 
 class QPainter;
@@ -28,9 +27,9 @@ struct Met {
     bool isPaused = false; // a script: who presses its button again would begin another one
     Hit::Kind kind = Hit::Nothing;
     int object = -1;
-    Bytes record = {};               // of a list's row
-    std::optional<Bytes> row = {};   // the record in a portal's row; none beside it
-    std::map<int, int> records = {}; // for buttons: how many there are, by file
+    Bytes record = {};             // of a list's row
+    std::optional<Bytes> row = {}; // the record in a portal's row; none beside it
+    int records = 0;               // for buttons: how many there are in all open files
     bool operator==(const Met &) const = default;
 };
 
@@ -61,6 +60,8 @@ public:
     virtual void idle() {}       // about twice a second; may ask
     virtual void arrived() {}    // on another record
     virtual void showRecord() {} // scrolls to where it is seen
+    // First and last record of the rows that are seen, beside the current one.
+    virtual std::pair<int, int> rowsSeen() { return {1, 0}; }
     // For the field that is edited: how the current record is drawn.
     virtual DrawSettings drawing() const {
         DrawSettings settings;

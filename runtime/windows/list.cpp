@@ -50,6 +50,12 @@ public:
             m_window.scrollBy(0, std::min(top - all.top, top + all.height - all.bottom));
     }
 
+    std::pair<int, int> rowsSeen() override {
+        const Rows all = rows();
+        return {std::max(1, (all.top - all.first) / all.height + 1),
+                std::min(m_window.cursor().count(), (all.bottom - 1 - all.first) / all.height + 1)};
+    }
+
 protected:
     Located locate(Point16 point) override;
 
@@ -146,11 +152,11 @@ void List::drawGround(Canvas &canvas, const Rows &all) {
 
 void List::drawRows(Canvas &canvas, const Rows &all) {
     RecordCursor row = m_window.cursor();
-    const int count = row.count(), current = row.number();
+    const int current = row.number();
+    const auto [first, last] = rowsSeen();
     DrawSettings settings = each();
-    for (int number = std::max(1, (all.top - all.first) / all.height + 1); number <= count; ++number) {
+    for (int number = first; number <= last && row.goTo(number); ++number) {
         const int top = all.of(number);
-        if (top >= all.bottom || !row.goTo(number)) break;
         settings.at.v = top;
         drawPart(canvas, m_window.layout(), m_metrics.body, row, settings);
         if (number != current) continue;

@@ -44,7 +44,7 @@ void RecordContent::showRow(int portal, int row) {
     int &first = m_firstRows.try_emplace(portal, 1).first->second;
     const int before = first;
     first = std::max(1, std::clamp(first, row - shown + 1, row));
-    if (first != before) m_window.refresh();
+    if (first != before) m_window.contentChanged();
 }
 
 bool RecordContent::leave(Leave how) {
@@ -73,27 +73,13 @@ Met RecordContent::metAt(Point16 point) {
     if (found.isInRow) met.record = recordOf(found).record();
     if (hit.portal >= 0 && hit.kind != Hit::ScrollBar)
         met.row = recordInRow(m_window, recordOf(found), hit.portal, hit.row);
-    if (hit.kind == Hit::Button) met.records = recordsByFile();
-    return met;
-}
-
-// In this file and those that its portals show, with the one that was typed into an empty row: that begins
-// with the click.
-std::map<int, int> RecordContent::recordsByFile() const {
-    if (m_window.findMode()) return {{0, m_window.cursor().count()}};
-    std::map<int, int> records;
-    const auto count = [&](Document *file) {
-        if (file) records[file->id()] = file->recordCount();
-    };
-    Document &own = m_window.document();
-    count(&own);
-    for (const LaidObject &object : m_window.layout().objects)
-        if (object.kind == LayoutObject::Portal)
-            count(relatedDocument(own, object.relationship, false).valueOr(nullptr));
+    if (hit.kind != Hit::Button) return met;
+    // The one that was typed into an empty row begins with the click.
     const RecordCursor *typed = ActiveEdit::isModified() ? ActiveEdit::record() : nullptr;
-    if (typed && typed->record().empty())
-        if (const auto file = records.find(typed->document()->id()); file != records.end()) ++file->second;
-    return records;
+    met.records = m_window.findMode() ? m_window.cursor().count() : typed && typed->record().empty();
+    for (const Document *open : openDocuments())
+        met.records += open->recordCount();
+    return met;
 }
 
 void RecordContent::press(const MousePress &press) {
@@ -190,7 +176,7 @@ bool RecordContent::leaveToScroll(int portal) {
 int RecordContent::scrollPortal(int portal, int first) {
     first = std::clamp(first, 1, lastFirstRow(portal));
     m_firstRows[portal] = first;
-    m_window.refresh();
+    m_window.contentChanged();
     return first;
 }
 

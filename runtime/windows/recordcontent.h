@@ -4,6 +4,7 @@
 #include "runtime/windows/contents.h"
 
 #include <QRubberBand>
+#include <map>
 #include <memory>
 
 namespace windows {
@@ -41,7 +42,6 @@ protected:
 private:
     RecordCursor recordOf(const Located &found) const;
     bool comeTo(Located &found); // its record; false: what was hit is not to be used
-    std::map<int, int> recordsByFile() const;
     void tellWhenEmpty();
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key

@@ -143,7 +143,10 @@ void View::buildControls() {
     grid->setColumnStretch(2, 1);
     grid->setRowStretch(0, 1);
     for (QScrollBar *bar : {m_vertical, m_horizontal})
-        QObject::connect(bar, &QScrollBar::valueChanged, m_pane, [this] { refresh(); });
+        QObject::connect(bar, &QScrollBar::valueChanged, m_pane, [this] {
+            m_triedMissed = false; // other rows may need other files
+            refresh();
+        });
 
     const auto run = [this](int menu, int item) {
         toFront();
@@ -298,6 +301,7 @@ void View::recordsChanged() {
     const Bytes list = shownList(m_document), record = m_records.record();
     if (list != m_records.list()) m_records = RecordCursor(m_document, list);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
+    m_triedMissed = false;
     m_content->changed();
     setExtent();
     m_content->showRecord();
@@ -412,22 +416,18 @@ void View::fetchMissed() {
     m_missed = false;
     const ForShowing showing;       // one that is missing keeps no other from being opened
     const Layout layout = m_layout; // a dialog may let another one in
-    for (const auto &[names, objects] : layout.derived.ofField) {
-        const CatalogKey field{names.first, names.second, 1};
-        if (field.field.empty()) {
-            RecordCursor::related(m_records, field.relationship);
-            continue;
-        }
-        const Answer<FieldRef> known = resolveField(m_document, field);
-        const bool isSummary = known && known->definition.storageKind == FieldDefinition::Summary;
-        if (!isSummary) getValue(m_records, field);
-        for (const int object : isSummary ? objects : std::vector<int>()) {
-            const int part = partAt(layout, layout.objects[size_t(object)].rect.top);
-            if (part >= 0) getSummary(m_records, field, breakFieldIn(layout.parts[size_t(part)], field));
-        }
-    }
-    for (const LaidObject &object : layout.objects)
-        if (!object.data.field.valueList.empty()) choicesOf(m_document, object.data.field.valueList, 0, 1);
+    const std::shared_ptr<ContentHandler> content = this->content();
+    // Drawn as for paper, which leaves nothing out; nobody looks at it.
+    Canvas aside(QSize(layout.width(), layout.height()), 0.25);
+    DrawSettings settings = content->drawing();
+    settings.zoom = 1;
+    settings.at = {};
+    RecordCursor record = cursor();
+    const auto fetch = [&] { drawRecord(aside, layout, *recordSource(record, false), settings); };
+    fetch();
+    const auto [first, last] = content->rowsSeen();
+    for (int row = first; row <= last && record.goTo(row); ++row)
+        fetch();
     m_triedMissed = true; // whatever this has changed
     refresh();
 }

@@ -157,6 +157,7 @@ void View::scrollToEnd(bool bottom) {
 }
 
 void View::contentChanged() {
+    m_triedMissed = false;
     setExtent();
     showStatus();
     refresh();

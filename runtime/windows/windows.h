@@ -67,7 +67,7 @@ public:
     virtual void scrollPage(bool down) = 0;
     virtual void scrollToEnd(bool bottom) = 0; // or to the top
 
-    virtual void contentChanged() = 0; // another extent or count
+    virtual void contentChanged() = 0; // another extent, count or row
     virtual void refresh() = 0;        // soon
     virtual void updateNow() = 0;      // during a script; with all that idle time would fetch for it
     // What its status area offers while a script waits for the user. Null functions: nothing waits.
