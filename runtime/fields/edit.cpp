@@ -84,8 +84,12 @@ int16_t storeAsking(RecordCursor &record, const std::function<Failure(const Chec
         }
         const Bytes &field = failure.field.field;
         if (std::ranges::count(reverted, field)) return Fail::Stopped; // another value does not go with it
-        const bool isOutOfReach = revert && !canCorrect(record, failure);
-        switch (ask(record, failure, isOutOfReach)) {
+        // What a copy shares is for a person to answer. A script that hears errors itself would go on in the
+        // copy, in place of its next record.
+        const bool isLeftSo = revert && failure.code == Fail::NotUnique &&
+                              (dialogs::doesScriptHearErrors() || dialogs::nobodyThere);
+        const bool isOutOfReach = isLeftSo || (revert && !canCorrect(record, failure));
+        switch (isLeftSo ? Refused::Accept : ask(record, failure, isOutOfReach)) {
         case Refused::Revert:
             if (!revert || inAction([&] { return revert(field); })) return Fail::Stopped;
             reverted.push_back(field);
@@ -122,17 +126,6 @@ void takeBack(Edit::Open &record) {
     if (!revertEdit(record.cursor)) action.commit();
 }
 
-// What a copy shares is for a person to answer. A script may give its copy a code of its own after it has
-// left it, and one that hears errors itself would go on in the copy, in place of its next record.
-Failure endRecord(Edit::Open &record, Check check) {
-    const bool isScriptsMatter = isScriptRunning() && (record.isScripts || dialogs::doesScriptHearErrors());
-    for (;;) {
-        const Failure failure = endEdit(record.cursor, check);
-        if (failure.code != Fail::NotUnique || !(isScriptsMatter || record.mustEnd)) return failure;
-        check.accepted.push_back({failure.field.field, Fail::NotUnique, true});
-    }
-}
-
 // Ends the edits of records beyond the first `keep`, the last one first. When one may not be left, all are
 // open again.
 bool closeRecords(size_t keep) {
@@ -142,7 +135,7 @@ bool closeRecords(size_t keep) {
         Edit::Open &last = e.records[i - 1];
         if (!last.inEdit) continue;
         const int16_t code = storeAsking(
-            last.cursor, [&](const Check &check) { return endRecord(last, check); },
+            last.cursor, [&](const Check &check) { return endEdit(last.cursor, check); },
             [&](const Bytes &field) { return revertValue(last.cursor, field); });
         if (code == Fail::Stopped) takeBack(last);
         last.inEdit = code > Fail::Stopped;
@@ -233,7 +226,7 @@ Failure reach(FieldHost &host, const Bytes &relationship, int portal, int row) {
     e.records.resize(std::min(keep, e.records.size()));
     e.host = &host;
     if (keep == 0) {
-        e.records.push_back({host.cursor(), false, isScriptRunning()});
+        e.records.push_back({host.cursor()});
         if (const Failure failure = open(e.records[0])) {
             forget();
             return failure;
@@ -459,7 +452,6 @@ bool storeTyped(bool endsUndo) {
         return false;
     }
     if (code == 0 && begins) keepBegun(record);
-    if (!isByScript) e.records[0].isScripts = false;
     e.modified = false;
     const Undo last = endsUndo ? Undo::Nothing : e.undo.last;
     if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText())
@@ -571,16 +563,9 @@ bool ActiveEdit::leave(Leave how) {
     return true;
 }
 
-void ActiveEdit::handOver() {
-    for (Edit::Open &record : edit().records)
-        record.isScripts = false;
-}
-
 void ActiveEdit::end() {
     if (leave()) return;
     closeField(); // without the value that was refused
-    for (Edit::Open &record : edit().records)
-        record.mustEnd = true;
     if (leave()) return;
     revertRecord(); // a related one may be the only one that is refused
     if (!leave()) revert();

@@ -23,9 +23,7 @@ struct Edit : LiveField {
     enum Kind : uint8_t { Nothing, Typed, Buttons, Menu, Container, Row };
     struct Open {
         RecordCursor cursor;
-        bool inEdit = false;    // a new row's record begins when something is typed
-        bool isScripts = false; // one has entered it, and no person has typed there since
-        bool mustEnd = false;   // a copy with what it shares: else it would be lost
+        bool inEdit = false; // a new row's record begins when something is typed
     };
 
     FieldHost *host = nullptr;

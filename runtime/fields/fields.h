@@ -87,8 +87,6 @@ public:
     // what was typed into the empty row with it.
     // False: another record may not be left.
     static bool leaveFor(const RecordCursor &deleted);
-    // A script has ended: the records that it is in are the person's, whom the next script asks about them.
-    static void handOver();
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a
     // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);

@@ -193,8 +193,7 @@ Failure newRecord(RecordCursor &cursor, const RecordCursor *source, const OwnNum
     }
     if (source) {
         if (Failure failure = copyValues(*source, made)) return failure;
-        if (!request)
-            stateOf(*document).edit(placeOf(made))->copied = stateOf(*document).definitions().uniqueCopied;
+        stateOf(*document).edit(placeOf(made))->isCopy = true;
     }
     if (!request) {
         const Definitions &definitions = stateOf(*document).definitions();
@@ -391,9 +390,9 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
         return {};
     }
     if (edit->modified && !cursor.isRequest()) {
-        const std::vector<Bytes> copied = edit->copied;
+        const bool isCopy = edit->isCopy;
         if (Failure failure = checkRecord(cursor, check)) return failure;
-        if (Failure failure = checkCopied(cursor, copied, check)) return failure;
+        if (Failure failure = isCopy ? checkCopy(cursor, check) : Failure()) return failure;
     }
     if (Failure failure = writeBack(cursor, place)) return failure;
     dropEdit(*document, place);

@@ -55,14 +55,13 @@ struct KeptRows {
 // A record in edit: its new values, until they are written. The file keeps the old ones.
 struct Edit {
     int depth = 1;
-    bool isNew = false, modified = false;
+    bool isNew = false, isCopy = false, modified = false;
     bool mayChange = true;              // else it is open for reading and copying only
     bool counts = false;                // by more than calculations
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
     std::map<Bytes, FieldValue> before; // what the file had where writeAhead() has written
     std::map<Bytes, KeptRows> rows;     // by relationship
-    std::vector<Bytes> copied;          // fields of unique values that a copy still shares with its record
     // Related records that began meanwhile, by relationship; some may be gone, or another master's.
     std::map<Bytes, std::set<Bytes>> begun;
 
@@ -304,6 +303,6 @@ Failure workOutAgain(Document &document, const std::vector<Dependent> &dependent
 Failure checkValue(const Held &held, FieldValue &value, const Check &check);
 Failure checkFormula(const Held &held, const Check &check);
 Failure checkRecord(const RecordCursor &cursor, const Check &check);
-Failure checkCopied(const RecordCursor &cursor, const std::vector<Bytes> &fields, const Check &check);
+Failure checkCopy(const RecordCursor &cursor, const Check &check); // for what it shares with its record
 
 } // namespace records

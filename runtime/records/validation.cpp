@@ -153,9 +153,9 @@ Failure checkRecord(const RecordCursor &cursor, const Check &check) {
     return {};
 }
 
-Failure checkCopied(const RecordCursor &cursor, const std::vector<Bytes> &fields, const Check &check) {
+Failure checkCopy(const RecordCursor &cursor, const Check &check) {
     if (!check.options) return {};
-    for (const Bytes &field : fields) {
+    for (const Bytes &field : stateOf(*cursor.document()).definitions().uniqueCopied) {
         const Answer<Held> held = holderOf(cursor, {{}, field});
         if (!held || held->info->definition.state != FullAccess) continue;
         const Answer<FieldValue> value = storedValue(*held);

@@ -442,16 +442,6 @@ bool isAsBefore(const Held &held, const Failure &failure) {
     return !stored.failed() && now && stored.valueOr({}).text.text == now->text.text;
 }
 
-// A copy's value is its own from now on.
-void noteChecked(const Held &held) {
-    const Bytes place = placeOf(held.cursor), field = held.field.field;
-    Edit *edit = stateOf(held.document()).edit(place);
-    if (!edit || std::erase(edit->copied, field) == 0) return;
-    undo(held.document(), [place, field](State &state) {
-        if (Edit *edit = state.edit(place)) edit->copied.push_back(field);
-    });
-}
-
 // Into a record that is in edit; with all that follows from it.
 Failure storeValue(const Held &held, const FieldValue &value, const Check &check) {
     const bool request = held.cursor.isRequest() && !held.info->is(FieldDefinition::Global);
@@ -462,7 +452,6 @@ Failure storeValue(const Held &held, const FieldValue &value, const Check &check
     const Failure failure = updateDependents(held.cursor, held.info->dependents, held.field.repetition,
                                              check.again ? Lookups::IntoEmpty : Lookups::Tried);
     if (failure && !isAsBefore(held, failure)) return failure;
-    if (check.options && held.info->definition.validation & ValidUnique) noteChecked(held);
     return check.options && !value.isEmpty() ? checkFormula(held, check) : Failure();
 }
 

@@ -152,7 +152,6 @@ void Engine::setState(State state) {
         showFront();
         errors.asks = true;
         errors.alwaysTold = Fail::None;
-        if (state == State::Idle) ActiveEdit::handOver();
     }
     adjustMenus();
 }

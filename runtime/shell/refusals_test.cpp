@@ -304,8 +304,8 @@ script Copia
   duplicate record
 script Rinumera
   duplicate record
-  go to field
   set Numero = 7
+  go to field
 script Prima
   go to record first
 script Nuova
@@ -326,7 +326,7 @@ table Numero | Cliente
                  {"accepted", Menu, "Carla", Menu, {Accepts}, "", "118"},
                  {"without a word typed", Menu, "", Menu, {Accepts}, "", "118"},
                  {"another number", Menu, "Carla\t119", Menu, {}, "", "119"},
-                 {"the same one, asked about once", Menu, "Carla\t0118", Menu, {Accepts}, "", "0118"},
+                 {"the same one", Menu, "Carla\t0118", Menu, {Accepts, Accepts}, "", "0118"},
                  {"none", Menu, "Carla", Menu, {Closes}, "", "118", "Corta"},
                  {"a script's copy", "Copia", "Carla", Menu, {Corrects}, "Numero", "118"},
                  {"left by a script", Menu, "Carla", "Prima", {Accepts}, "Cliente", "118"},
