@@ -26,7 +26,7 @@ struct Window::State {
     Canvas port{QSize(1, 1)};
     QPointer<Inside> inside;
     QPointer<QWidget> frame;
-    int held = 0;
+    bool held = false;
     bool waiting = false, updating = false;
     QObject life; // what is to be called later ends with it
 
@@ -313,7 +313,7 @@ Point16 Window::fromScreen(const QPoint &screen) {
 }
 
 void Window::updateNow() {
-    if (d->updating || d->held > 0) return;
+    if (d->updating || d->held) return;
     Saver saver(d->port);
     d->port.setOrigin(0, 0);
     const QRegion outdated = d->port.invalid();
@@ -327,12 +327,12 @@ void Window::updateNow() {
 }
 
 void Window::holdUpdates(bool hold) {
-    d->held += hold ? 1 : -1;
-    if (d->held == 0 && !d->port.invalid().isEmpty()) d->updateSoon();
+    d->held = hold;
+    if (!hold && !d->port.invalid().isEmpty()) d->updateSoon();
 }
 
 bool Window::holdsUpdates() const {
-    return d->held > 0;
+    return d->held;
 }
 
 const std::vector<Window *> &Window::list() {

@@ -50,7 +50,7 @@ public:
 
     // Draws what is outdated now instead of soon. The area has been validated, the port is clipped to it.
     void updateNow();
-    // While held, outdated areas only collect. Calls nest.
+    // While held, outdated areas only collect.
     void holdUpdates(bool hold);
     bool holdsUpdates() const;
 

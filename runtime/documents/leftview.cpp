@@ -1,18 +1,12 @@
-// What a password leaves behind in a file: the records it found, their order, and what it asked for. Nobody
-// needs what a script has left empty.
+// What a password leaves behind in a file: the records it found, their order, and what it asked for.
 #include "runtime/documents/document_data.h"
-#include "runtime/documents/leftempty.h"
 #include "runtime/documents/rights.h"
 
 namespace documents {
 namespace {
 
-const Text LeftEmpty = "empty"; // beside the records of the found set: it goes when that is written anew
-
-// A record that was made there since is one that somebody wants to see.
-bool isLeftEmptyIn(FileSlot lists) {
-    Text mark;
-    if (!DBGet(lists, at::Found, mark) || mark != LeftEmpty) return false;
+// The file would seem to have lost all its records.
+bool showsNone(FileSlot lists) {
     FileSlot found;
     Bytes record;
     if (!DBFindPtr(lists, at::Found, found)) return false;
@@ -22,15 +16,6 @@ bool isLeftEmptyIn(FileSlot lists) {
 
 } // namespace
 
-Failure markLeftEmpty(Document &document) {
-    FileSlot lists = document.lists();
-    return failureUnless(DBPut(lists, at::Found, LeftEmpty));
-}
-
-bool isLeftEmpty(Document &document) {
-    return isLeftEmptyIn(document.lists());
-}
-
 Failure withdrawView(Document &document, FileSlot lists) {
     Bytes leftBy;
     FileSlot file = document.read();
@@ -39,7 +24,7 @@ Failure withdrawView(Document &document, FileSlot lists) {
     std::vector<Bytes> gone;
     if (!isLeftByUser && !document.may(PrivilegeFullAccess))
         gone = {at::Found, at::Sorted, at::LastRecord, at::SortFields, at::RequestTree};
-    if (isLeftEmptyIn(lists)) gone.push_back(at::Found);
+    if (showsNone(lists)) gone.insert(gone.end(), {at::Found, at::Sorted});
     if (OpenFiles::data(document).hasWrongOrder) gone.push_back(at::Sorted);
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());

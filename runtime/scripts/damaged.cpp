@@ -1,11 +1,15 @@
 // Files that are damaged and do not take what is to be stored before they close.
-#include "runtime/scripts/scripts.h"
+#include "runtime/scripts/engine.h"
 
 namespace scripts {
 
 Failure leaveToClose() {
     const uint32_t failures = engine::failures();
-    if (ActiveEdit::leave(Leave::Record)) return {};
+    std::vector<int> &closing = Engine::one().closingScripts;
+    const std::vector<int> before = closing;
+    const bool isLeft = ActiveEdit::leave(Leave::Record);
+    closing = before; // what is stored to close is no work behind the script
+    if (isLeft) return {};
     const bool isDamaged = engine::failures() != failures && engine::lastError() == engine::kDamaged;
     if (!isDamaged || !ActiveEdit::isActive()) return Fail::Stopped;
     return closeDamaged(*ActiveEdit::record()->document(), Fail::FileDamaged);

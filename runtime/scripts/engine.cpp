@@ -92,7 +92,6 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     }
     if (m_state == State::Idle) {
         m_capturesErrors = false;
-        m_mayStop = true;
         lastError = 0;
         messageChoice = 0;
         errors.last = 0;
@@ -129,7 +128,7 @@ void Engine::setState(State state) {
     errors.running = state == State::Running;
     errors.captured = errors.running && m_capturesErrors;
     errors.paused = state == State::Paused;
-    errors.mayStop = state == State::Idle || m_mayStop;
+    errors.mayStop = errors.mayStop || state == State::Idle;
     if (before == State::Paused) {
         m_pause.stop();
         m_isRefused = false;
@@ -156,12 +155,8 @@ void Engine::setState(State state) {
     adjustMenus();
 }
 
-void Engine::pause(milliseconds time) {
+void Engine::beginPause(milliseconds time) {
     if (m_state != State::Running) return;
-    if (m_inStep) { // its errors are still the script's
-        m_wantedPause = time;
-        return;
-    }
     if (current()) {
         shown = current()->document;
         std::erase(m_putAway, shown); // the person goes on there
@@ -179,7 +174,7 @@ void Engine::pause(milliseconds time) {
     DocumentWindow *window = document ? windowOf(*document) : nullptr;
     if (!window) return;
     std::function<void()> cancel;
-    if (m_mayStop) cancel = [this] { this->cancel(); };
+    if (errors.mayStop) cancel = [this] { this->cancel(); };
     window->showPaused([this] { resume(); }, std::move(cancel));
 }
 
@@ -236,14 +231,12 @@ void Engine::takeUp(ScriptCall &waiting) {
 
 void Engine::halt() {
     if (m_state == State::Idle) return;
-    const bool wasClosing = isClosing();
     m_calls.clear();
     messageChoice = 0;
     m_capturesErrors = false;
     forgetRow();
     setState(State::Idle);
     forgetSteps();
-    if (wasClosing) stayedOpen();
     if (std::exchange(quitsAfterwards, false) && Frame::current())
         startSoon(Frame::current(), [] { Frame::current()->close(); });
 }
@@ -275,20 +268,16 @@ bool Engine::isClosing() const {
     return std::ranges::any_of(m_calls, &ScriptCall::closesFile);
 }
 
-// What the person puts right in the record that is in edit now still belongs to the closing.
-void Engine::stayedOpen() {
-    hasWorkedOn = false;
-    m_unfinished = {};
-    if (const RecordCursor *record = ActiveEdit::record())
-        m_unfinished = {record->document()->id(), record->record()};
-}
-
+// Who has worked on in a file that stayed open gets its closing script again. A new record counts when it is
+// begun: the script may have left its own to be completed.
 void Engine::changed(const std::vector<Change> &changes) {
-    if (hasWorkedOn || isClosing()) return;
-    hasWorkedOn = std::ranges::any_of(changes, [this](const Change &change) {
-        const bool isOfRecord = change.kind <= Change::Deleted;
-        return isOfRecord && (change.document != m_unfinished.first || change.key != m_unfinished.second);
-    });
+    if (closingScripts.empty() || isClosing()) return;
+    const RecordCursor *edited = ActiveEdit::record();
+    const bool isNew = edited && isNewRecord(*edited);
+    const auto isWork = [isNew](const Change &change) {
+        return change.kind <= Change::Deleted && !(isNew && change.kind == Change::Field);
+    };
+    if (std::ranges::any_of(changes, isWork)) closingScripts.clear();
 }
 
 // ---- Running
@@ -338,7 +327,7 @@ bool Engine::heedError() {
         return false;
     }
     const int alert = alertAfter(lastError, std::exchange(m_hasFailed, false));
-    if (alert != 0 && m_mayStop && !m_capturesErrors) {
+    if (alert != 0 && errors.mayStop && !m_capturesErrors) {
         constexpr int GoesOn = 1;
         showWork();
         if (questions().choose(alert, {stepName(m_lastStep)}) != GoesOn) halt();
@@ -374,7 +363,7 @@ bool Engine::endCall() {
         forgetRow(); // that of the button which has let another one through
     }
     if (const auto waits = std::exchange(m_calls.back().waits, {}))
-        pause(*waits);
+        beginPause(*waits);
     else
         goToItsRow();
     return m_state == State::Running;
@@ -390,7 +379,6 @@ void Engine::closeBehindScript(Document &document) {
     Failure failure = isEdited() ? leaveAloud() : Failure();
     if (!failure && documentById(id)) failure = closeDocument(document);
     if (!failure) return;
-    stayedOpen();
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
         for (const ScriptCall &caller : m_calls)
             if (caller.closesFile) std::erase(closingScripts, caller.document); // it is to run whole
@@ -420,7 +408,6 @@ void Engine::run(const Step &step) {
     const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
-    m_inStep = true;
     const Failure failure = m_guards.perform(call);
     m_lastStep = step.code;
     m_hasFailed = failure && !isPassedOver(failure);
@@ -437,8 +424,7 @@ void Engine::run(const Step &step) {
         report(id, failure);
     }
     if (failure) dialogs::noteError(failure.code);
-    m_inStep = false;
-    if (m_wantedPause && !errors.ended) pause(*m_wantedPause);
+    if (m_wantedPause && !errors.ended) beginPause(*m_wantedPause);
 }
 
 // A value against its field's rules is told as where people type it. No password would help with a file that
@@ -466,11 +452,6 @@ bool Engine::enterLoop(const Bytes &end) {
     if (m_calls.empty() || m_calls.back().loops.size() >= MostLoops) return false;
     m_calls.back().loops.push_back(stepPlace(end));
     return true;
-}
-
-void Engine::setMayStop(bool may) {
-    m_mayStop = may;
-    errors.mayStop = m_state == State::Idle || may;
 }
 
 void Engine::setCapturesErrors(bool captures) {
@@ -503,7 +484,7 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
     const auto *key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event) : nullptr;
     // One held down since before has closed a message, and one behind typed keys means what they do.
     const bool stops = key && key->key() == Qt::Key_Escape && !keys::isRepeat(*key) && m_typedAhead <= 0;
-    if (stops && m_mayStop && !m_inSlice) halt();
+    if (stops && errors.mayStop && !m_inSlice) halt();
     // Typed behind the click or key that has started it, while the program was busy: it means what the steps
     // lead to. Not so a second Return or command; and once one is dropped, or a click, nobody knows where the
     // next keys belong.
@@ -516,18 +497,8 @@ bool Engine::eventFilter(QObject *receiver, QEvent *event) {
 }
 
 void Engine::holdWindows(bool hold) {
-    if (!hold) {
-        for (const int id : std::exchange(m_held, {}))
-            if (Document *document = documentById(id))
-                if (DocumentWindow *window = windowOf(*document)) window->window().holdUpdates(false);
-        return;
-    }
-    for (Document *document : openDocuments()) {
-        DocumentWindow *window = windowOf(*document);
-        if (!window || std::ranges::count(m_held, document->id())) continue;
-        window->window().holdUpdates(true);
-        m_held.push_back(document->id());
-    }
+    for (Document *document : openDocuments())
+        if (DocumentWindow *window = windowOf(*document)) window->window().holdUpdates(hold);
 }
 
 void Engine::putAway(Document &document) {

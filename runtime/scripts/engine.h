@@ -53,27 +53,25 @@ public:
     bool enterLoop(const Bytes &end); // false: there are too many
     void leaveLoop();                 // or the script, outside a loop
     void leaveScript();
-    void pause(milliseconds time = {}); // 0: until the person goes on
+    // When the step is over: its errors are still the script's. 0: until the person goes on.
+    void pause(milliseconds time = {}) { m_wantedPause = time; }
     void resume();
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
     void endPaused();
 
-    void setMayStop(bool may); // the person, by Escape
     void setCapturesErrors(bool captures);
-    bool mayStop() const { return m_mayStop; }
 
     int16_t lastError = 0;        // of the step before
     dialogs::ScriptErrors errors; // as the dialogs follow them
     int messageChoice = 0;        // the button of the last message
     int shown = 0;                // id of the file that comes to the front at the end
-    std::set<int> emptied;        // files that scripts led nowhere in, until one ends with another in front
+    // Files that scripts led nowhere in: they show no records, and later steps change none of them. True: it
+    // has led the person there.
+    std::map<int, bool> emptied;
     bool quitsAfterwards = false;
-    std::vector<int> closingScripts; // files whose closing script has been started
-    // Since a file stayed open behind its closing script, more was changed than the record that was in edit
-    // then.
-    bool hasWorkedOn = false;
-    bool isClosing() const; // a closing script has not ended yet
+    std::vector<int> closingScripts; // files whose closing script has been started, see changed()
+    bool isClosing() const;          // a closing script has not ended yet
     // As leaveToClose(), but a script that captures errors does not hear of a refused value in the person's
     // place: it has ended, or ends the program.
     Failure leaveAloud();
@@ -93,8 +91,8 @@ private:
     Engine();
     void closing(Document &document) override;
     void changed(const std::vector<Change> &changes) override;
-    void stayedOpen();
     void setState(State state);
+    void beginPause(milliseconds time);
     void schedule();
     bool isHeld() const; // a dialog or an action has the word
     void slice();
@@ -114,17 +112,14 @@ private:
     State m_state = State::Idle;
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
-    std::vector<int> m_held;                   // windows, by the ids of their files
-    std::vector<int> m_putAway;                // the same
-    std::pair<int, Bytes> m_unfinished;        // see hasWorkedOn: its file, and its key
-    std::optional<milliseconds> m_wantedPause; // begins when the step is over
-    bool m_isRefused = false;                  // what the person had typed when the time was up
+    std::vector<int> m_putAway; // windows, by the ids of their files
+    std::optional<milliseconds> m_wantedPause;
+    bool m_isRefused = false; // what the person had typed when the time was up
     Guards m_guards;
     int m_lastStep = 0;       // its code
     bool m_hasFailed = false; // that one, so that the person may want to stop
-    bool m_inStep = false;
-    int m_typedAhead = -1; // keys that wait for the first steps; -1: they are dropped
-    bool m_inSlice = false, m_frozen = false, m_capturesErrors = false, m_mayStop = true;
+    int m_typedAhead = -1;    // keys that wait for the first steps; -1: they are dropped
+    bool m_inSlice = false, m_frozen = false, m_capturesErrors = false;
 };
 
 } // namespace scripts

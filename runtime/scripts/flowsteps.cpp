@@ -114,7 +114,7 @@ Failure exitScriptStep(StepCall &call) {
 }
 
 Failure allowStopStep(StepCall &call) {
-    call.engine.setMayStop(call.has(Step::SwitchedOn));
+    call.engine.errors.mayStop = call.engine.state() == State::Idle || call.has(Step::SwitchedOn);
     return {};
 }
 

@@ -329,15 +329,15 @@ TEST(GoingOn, AScriptWithoutARowStaysWithoutOne) {
     }
 }
 
-// What the person gave away goes, by a script that the person starts too.
-TEST(GoingOn, RowsThatThePersonGaveAwayAreDeleted) {
+TEST(GoingOn, RowsThatThePersonGaveAwayAreDeletedByNoScript) {
     const struct {
         const char *what;
         void (*act)(Solution &);
+        const char *rows;
     } cases[] = {
-        {"its button", [](Solution &s) { press(s, "x", 2); }},
-        {"its button's script", [](Solution &s) { press(s, "p", 2); }},
-        {"a script by its key", [](Solution &s) { s.run("Togli"); }},
+        {"its button", [](Solution &s) { press(s, "x", 2); }, "pane:1 sale:1 olio:3 "},
+        {"its button's script", [](Solution &s) { press(s, "p", 2); }, "pane:1 vino:3 sale:1 olio:3 "},
+        {"a script by its key", [](Solution &s) { s.run("Togli"); }, "pane:1 vino:3 sale:1 olio:3 "},
     };
     for (const auto &each : cases) {
         Solution solution(jobs("delete record without dialog"));
@@ -346,7 +346,8 @@ TEST(GoingOn, RowsThatThePersonGaveAwayAreDeleted) {
         enter(solution, "Lavori::Data", 2);
         each.act(solution);
         EXPECT_TRUE(ActiveEdit::leave()) << each.what;
-        EXPECT_EQ(all(solution), "pane:1 sale:1 olio:3 ") << each.what;
+        EXPECT_EQ(all(solution), each.rows) << each.what;
+        EXPECT_EQ(solution.window().cursor().count(), 3) << each.what;
     }
 }
 

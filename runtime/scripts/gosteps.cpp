@@ -1,6 +1,5 @@
 // Steps that go to layouts, records and fields.
 #include "platform/toolbox/bytes.h"
-#include "runtime/documents/leftempty.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
@@ -197,21 +196,15 @@ static bool isEdited(Document &file) {
     return ActiveEdit::isActive() && ActiveEdit::host() == windowOf(file);
 }
 
-static Failure emptyForNow(Document &file) {
-    if (file.recordCount() == 0) return {};
-    const Failure failure = showNoRecords(file);
-    return failure ? failure : inAction([&] { return markLeftEmpty(file); });
-}
-
 // The other file shows no records then, unless the person has to stay in one of them: the script may go on to
 // change what is shown there. A person who has pressed a button is still here, and finds all of them there.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
     if (file && !mustStay) {
-        if (Failure failure = emptyForNow(**file)) return failure;
-        if (call.engine.state() == State::Running || *file == &call.document)
-            call.engine.emptied.insert((*file)->id());
+        if (Failure failure = showNoRecords(**file)) return failure;
+        const bool leadsThere = call.engine.state() == State::Running || *file == &call.document;
+        call.engine.emptied[(*file)->id()] = leadsThere;
     }
     return why;
 }

@@ -18,31 +18,18 @@ bool changesRecord(const StepCall &call) {
     return field && field->definition.storageKind != FieldDefinition::Global;
 }
 
-// The row in use if it is another record's by now; else nothing.
-std::pair<int, Bytes> strayRow(const StepCall &call) {
+bool isInStrayRow(const StepCall &call) { // it is another record's by now
     const std::optional<RecordCursor> row = call.window ? inUse(*call.window).row : std::nullopt;
-    if (!row || !row->document() || row->record().empty() || isMasters(*row)) return {};
-    return {row->document()->id(), row->record()};
+    return row && row->document() && !row->record().empty() && !isMasters(*row);
 }
 
 } // namespace
 
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id();
-    if (deletesRecord(call.step.code) && (m_withoutRow == file || m_givenAway.contains(strayRow(call))))
-        return Fail::NoRecord;
+    if (deletesRecord(call.step.code) && (m_withoutRow == file || isInStrayRow(call))) return Fail::NoRecord;
     if (!m_paged.contains(file) || !isInPreview(call) || !changesRecord(call)) return {};
     return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
-}
-
-Failure Guards::performInRow(StepCall &call) {
-    if (!changesRecord(call)) return performStep(call);
-    const int file = call.document.id();
-    const std::pair before = strayRow(call);
-    const Failure failure = performStep(call);
-    const std::pair now = documentById(file) ? strayRow(call) : before;
-    if (now != before && !now.second.empty()) m_givenAway.insert(now);
-    return failure;
 }
 
 Failure Guards::perform(StepCall &call) {
@@ -53,7 +40,7 @@ Failure Guards::perform(StepCall &call) {
     }
     if (code == Step::GoToRecord && isInPreview(call) && !m_previewed.contains(file)) m_paged.insert(file);
     Failure failure = refusal(call);
-    if (!failure) failure = performInRow(call);
+    if (!failure) failure = performStep(call);
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;

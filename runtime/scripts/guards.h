@@ -2,8 +2,7 @@
 // Private to this folder.
 //
 // - Deleting right behind a step that found no row would take the window's record: it gives 101 instead.
-// - A portal's row that the script gave to another record stays in use, but is not deleted either. One that a
-//   person gave away is.
+// - A portal's row that belongs to another record by now stays in use, but is not deleted either.
 // - In a preview that the script has not entered itself, going to records turns pages, and the record stays
 //   the same. From then on only global fields can be changed there.
 #pragma once
@@ -24,13 +23,11 @@ public:
 
 private:
     Failure refusal(StepCall &call) const;
-    Failure performInRow(StepCall &call);
 
     // Files, by their ids
-    int m_withoutRow = 0;                        // where the step before found no row
-    std::set<int> m_previewed;                   // where a step has entered preview
-    std::set<int> m_paged;                       // where pages were turned before that
-    std::set<std::pair<int, Bytes>> m_givenAway; // rows, with their files
+    int m_withoutRow = 0;      // where the step before found no row
+    std::set<int> m_previewed; // where a step has entered preview
+    std::set<int> m_paged;     // where pages were turned before that
 };
 
 } // namespace scripts

@@ -1,5 +1,4 @@
 // Where scripts start: their menu and its keys, buttons, files that open and close.
-#include "runtime/documents/leftempty.h"
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/status.h"
 
@@ -55,22 +54,30 @@ Failure chosen(CommandCall &call) {
     return startScript(document, scripts[size_t(call.item - 1)].key);
 }
 
-// A person who comes to a file that a script has left empty finds all its records, though not while typing
-// there: global fields are there without any. Where the script ends in it, the person sees that nothing is
-// there.
-void showLeftRecords() {
-    static std::set<int> &emptied = Engine::one().emptied;
-    const auto isSeen = [](DocumentWindow *window) {
-        return window && state() == State::Idle && ActiveEdit::host() != window &&
-               !emptied.contains(window->document().id()) && isLeftEmpty(window->document());
-    };
+// The window in front, if a script has led nowhere in its file, and other records are not shown there yet.
+// Where the script has ended in it, the person sees that nothing is there, until coming back from elsewhere.
+// Global fields can be typed in without any record.
+DocumentWindow *leftEmpty() {
+    std::map<int, bool> &emptied = Engine::one().emptied;
     DocumentWindow *front = frontWindow();
-    if (state() == State::Idle)
-        std::erase_if(emptied, [front](int file) { return !front || front->document().id() != file; });
-    if (!isSeen(front)) return;
-    startSoon(Frame::current(), [isSeen] {
-        DocumentWindow *window = frontWindow();
-        if (!isSeen(window) || !ActiveEdit::leave()) return;
+    if (state() != State::Idle) return nullptr;
+    for (auto &[file, hasEndedThere] : emptied)
+        hasEndedThere = hasEndedThere && front && front->document().id() == file;
+    const auto at = front ? emptied.find(front->document().id()) : emptied.end();
+    if (at == emptied.end()) return nullptr;
+    if (RecordCursor(front->document(), shownList(front->document())).count() == 0)
+        return at->second || ActiveEdit::host() == front ? nullptr : front;
+    emptied.erase(at);
+    return nullptr;
+}
+
+// A person who comes to such a file finds all its records.
+void showLeftRecords() {
+    if (!leftEmpty()) return;
+    startSoon(Frame::current(), [] {
+        DocumentWindow *window = leftEmpty();
+        if (!window || !ActiveEdit::leave()) return;
+        Engine::one().emptied.erase(window->document().id());
         if (const Failure failure = inAction([&] { return showAllRecords(window->document()); }))
             return questions().report(failure);
         window->recordsChanged();
@@ -82,7 +89,7 @@ bool isUserFree(const CommandCall &) {
 }
 
 bool isPaused(const CommandCall &) {
-    return state() == State::Paused && Engine::one().mayStop();
+    return state() == State::Paused && dialogs::mayStopScript();
 }
 
 Failure cancelPaused(CommandCall &) {
@@ -97,13 +104,6 @@ DocumentPrefs prefsOf(const Document &document) {
     return prefs;
 }
 
-// Who has worked on in a file that stayed open wants its closing script again. To be asked before a record is
-// left to close: that is no work.
-void heedWork() {
-    Engine &engine = Engine::one();
-    if (!engine.isClosing() && std::exchange(engine.hasWorkedOn, false)) engine.closingScripts.clear();
-}
-
 Failure closeNow(Document &document) {
     const Failure failure = closeDocument(document);
     return failure ? closeDamaged(document, failure) : failure;
@@ -111,7 +111,6 @@ Failure closeNow(Document &document) {
 
 Failure closeCommand(CommandCall &call) {
     const int id = call.window->document().id();
-    heedWork();
     if (Failure failure = leaveToClose()) return failure;
     if (Frame::current()->closing) Frame::current()->closing();
     if (!documentById(id)) return {}; // it was damaged or saved elsewhere, and is closed
@@ -136,7 +135,7 @@ void install(Frame &frame) {
     // Who changes the mode has done with a script that waits.
     onChoose([](Command command) {
         const bool mode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
-        if (mode && state() == State::Paused && Engine::one().mayStop()) halt();
+        if (mode && state() == State::Paused && dialogs::mayStopScript()) halt();
     });
     // After the click that it came by: the step may close the window.
     frame.button = [&frame](DocumentWindow &window, int object, int row) {
@@ -191,18 +190,16 @@ Failure closeFile(Document &document) {
     const bool hasRun = std::erase(engine.closingScripts, document.id()) > 0;
     if (script.empty() || hasRun || !windowOf(document)) return closeNow(document);
     engine.closingScripts.push_back(document.id());
-    engine.hasWorkedOn = false;
     return engine.start(document, script, {.closesFile = true});
 }
 
 bool mayQuit() {
     Engine &engine = Engine::one();
     const bool asksItself = engine.errors.step == Step::Quit; // a script, or a solution's own button
-    if (engine.state() != State::Idle && !engine.mayStop() && !asksItself) return false;
+    if (engine.state() != State::Idle && !engine.errors.mayStop && !asksItself) return false;
     const bool isInterrupted = engine.state() == State::Running && !asksItself;
     engine.quitsAfterwards = isInterrupted && engine.isClosing(); // who is impatient does not cut it short
     if (engine.quitsAfterwards) return false;
-    heedWork();
     if (isInterrupted) engine.halt();
     if (engine.leaveAloud()) {
         if (engine.state() == State::Running) engine.halt();

@@ -25,7 +25,7 @@ Failure pressButton(DocumentWindow &window, int object, int row = 1);
 // behind the others.
 DocumentWindow &present(Document &document, bool front = true);
 // Closes a file; one with a closing script as soon as that has ended. If it stays open all the same, the next
-// time closes it without the script, unless more has been changed meanwhile than what kept it open.
+// time closes it without the script, unless records have been changed meanwhile.
 Failure closeFile(Document &document);
 // Stores what is being edited, so that its file can close. Failed: the person stays, and was told why.
 Failure leaveToClose();

@@ -479,7 +479,8 @@ TEST(Shell, AScriptThatClosesAFileEndsWhereThatStaysOpen) {
         ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     }
     EXPECT_EQ(program.inField(), "Nota");
-    ActiveEdit::revert();
+    program.type("due");
+    program.key(Qt::Key_W, Qt::ControlModifier);
     program.shell().open({path});
     EXPECT_EQ(program.value("Nome"), "Anna");
     program.shell().frame().close();
@@ -505,7 +506,7 @@ TEST(Shell, AClosingScriptRunsAgainForWhoHasWorkedOn) {
                 program.key(Qt::Key_W, Qt::ControlModifier);
                 ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
             }
-            if (isRefused) program.type("Dora");
+            if (isRefused) program.type("Dora\t");
             if (worksOn) {
                 program.choose(Do::NewRecord.menu, Do::NewRecord.item);
                 program.click("Nome");
