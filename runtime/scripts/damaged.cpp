@@ -5,10 +5,10 @@ namespace scripts {
 
 Failure leaveToClose() {
     const uint32_t failures = engine::failures();
-    std::vector<int> &closing = Engine::one().closingScripts;
-    const std::vector<int> before = closing;
-    const bool isLeft = ActiveEdit::leave(Leave::Record);
-    closing = before; // what is stored to close is no work behind the script
+    const bool isStored = ActiveEdit::leave(Leave::Stay);
+    const std::vector<int> closing = Engine::one().closingScripts;
+    const bool isLeft = isStored && ActiveEdit::leave(Leave::Record);
+    Engine::one().closingScripts = closing; // only what was typed is work behind a closing script
     if (isLeft) return {};
     const bool isDamaged = engine::failures() != failures && engine::lastError() == engine::kDamaged;
     if (!isDamaged || !ActiveEdit::isActive()) return Fail::Stopped;

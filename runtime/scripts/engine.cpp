@@ -231,6 +231,7 @@ void Engine::takeUp(ScriptCall &waiting) {
 
 void Engine::halt() {
     if (m_state == State::Idle) return;
+    if (isClosing()) ActiveEdit::leave(Leave::Stay); // what is typed from now on is work behind it
     m_calls.clear();
     messageChoice = 0;
     m_capturesErrors = false;
@@ -379,6 +380,7 @@ void Engine::closeBehindScript(Document &document) {
     Failure failure = isEdited() ? leaveAloud() : Failure();
     if (!failure && documentById(id)) failure = closeDocument(document);
     if (!failure) return;
+    closingScripts.push_back(id); // what it has typed was no work
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
         for (const ScriptCall &caller : m_calls)
             if (caller.closesFile) std::erase(closingScripts, caller.document); // it is to run whole

@@ -497,7 +497,8 @@ TEST(Shell, AClosingScriptRunsAgainForWhoHasWorkedOn) {
             Program program(("field Nome text\n  required\nfield Chiusure global number\nlayout Scheda\n"
                              "  body 100\n    field Nome 10 10 200 18\nclose with script Chiude\n"
                              "script Chiude\n  set Chiusure = Chiusure + 1\n  if Chiusure = 1\n    " +
-                             std::string(isRefused ? "new record" : "halt") + "\nrecord\n  Nome: Anna\n")
+                             std::string(isRefused ? "new record" : "insert text \"!\" in Nome\n    halt") +
+                             "\nrecord\n  Nome: Anna\n")
                                 .c_str());
             std::vector<std::function<void()>> answers;
             if (isRefused) answers.push_back([] { QTest::keyClick(dialogs::front(), Qt::Key_Escape); });
@@ -508,7 +509,7 @@ TEST(Shell, AClosingScriptRunsAgainForWhoHasWorkedOn) {
             }
             if (isRefused) program.type("Dora\t");
             if (worksOn) {
-                program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+                if (isRefused) program.choose(Do::NewRecord.menu, Do::NewRecord.item);
                 program.click("Nome");
                 program.type("Eva");
             }
