@@ -1,7 +1,6 @@
 #include "catalogue/exchange/exchange.h"
 
 #include "catalogue/core/session.h"
-#include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 #include "catalogue/records/binding.h"
 
@@ -14,17 +13,15 @@ namespace {
 constexpr int people = 7;
 constexpr double knownVersion = 4;
 
-using Voce = std::function<QVariant(const QString &column)>; // one entry of the address book
-
 struct Column {
     const char *source, *target;
 };
 
 // A new row with the mapped columns and some fixed ones.
-void aggiungi(const QString &table, const QList<Column> &map, const Voce &entry,
+void aggiungi(const QString &table, const QList<Column> &map, const archive::Recordset &entry,
               QList<std::pair<QString, QVariant>> values) {
     for (const Column &column : map)
-        values.append({column.target, entry(column.source)});
+        values.append({column.target, entry.field(column.source)});
     QStringList names, places;
     QVariantList given;
     for (const auto &[name, value] : values) {
@@ -40,9 +37,9 @@ const QList<Column> details{{"ind", "Indirizzo"}, {"Cap", "Cap"},   {"Cit", "Cit
                             {"Tel1", "Tel1"},     {"Tel2", "Tel2"}, {"Fax", "Tel3"},  {"Rif", "Riferimento"}};
 const QList<Column> common{{"den", "Titolo"}, {"nte", "Note"}, {"Lib", "DescLibera"}};
 
-void aggiungiPersona(const Voce &entry) {
+void aggiungiPersona(const archive::Recordset &entry) {
     const auto voice = [&](const char *column, const char *list) {
-        const QString text = entry(column).toString();
+        const QString text = entry.field(column).toString();
         return text.isEmpty() ? 0 : lAggiungiVoce(list, people, text);
     };
     const qlonglong number = lNewCont();
@@ -81,8 +78,8 @@ void ImportaRubrica() {
     const bool done = Esegui("frmMain!mnuImportaRubZCA3", [&] {
         const forms::Hourglass waiting;
         session().dbArchivio->transaction([&] {
-            for (int row = 0; row < entries->count(); ++row)
-                aggiungiPersona([&](const QString &column) { return entries->fieldAt(row, column); });
+            for (; entries->hasCurrent(); entries->moveNext())
+                aggiungiPersona(*entries);
         });
     });
     if (!done) return;
