@@ -132,13 +132,13 @@ void ValueEdit::replaceBy(const QString &text) {
     insert(text);
 }
 
-// A look at another window or a menu leaves half a value as it is. A whole one is marked anew: the mark may
-// be lost where a window manager passes the keys to and fro behind a message.
+// A look at another window or a menu leaves half a value as it is. A whole one is marked anew, also by the
+// click that brings its window back: what was copied there is pasted next.
 void ValueEdit::focusInEvent(QFocusEvent *event) {
     QLineEdit::focusInEvent(event);
     if (isModified() || event->reason() == Qt::PopupFocusReason) return;
     settle();
-    clicked_ = event->reason() == Qt::MouseFocusReason;
+    clicked_ = event->reason() == Qt::MouseFocusReason || event->reason() == Qt::ActiveWindowFocusReason;
 }
 
 void ValueEdit::focusOutEvent(QFocusEvent *event) {
@@ -151,11 +151,12 @@ void ValueEdit::mouseReleaseEvent(QMouseEvent *event) {
     if (event->button() == Qt::MiddleButton)
         return replaceBy(QApplication::clipboard()->text(QClipboard::Selection));
     QLineEdit::mouseReleaseEvent(event);
-    if (marks) markText();
+    if (marks && !isModified()) markText();
 }
 
 // Qt marks one part of a date, and what is typed would run on into the others.
 void ValueEdit::mouseDoubleClickEvent(QMouseEvent *) {
+    markText();
     clicked_ = true;
 }
 

@@ -428,6 +428,8 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
                  {&worth, 24000, "<", ""},
                  {&worth, 24000, "ou7", "7"},
                  {&worth, 24000, "c7", "240.007"},
+                 {&worth, 24000, "wcV", "24.000"},
+                 {&worth, 24000, "w12c3", "123"},
                  {&worth, 7, "V", "24.000"},
                  {&worth, 7, "V<<<<<", "24"},
                  {&worth, 7, "VZ", "7"},
