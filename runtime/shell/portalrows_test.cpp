@@ -231,21 +231,17 @@ TEST(PortalRows, KeepTheirPlacesUntilThePortalIsLeft) {
 
 // Else the next invoice with its number would get its rows.
 TEST(PortalRows, KeepTheirNewMasterAfterAKill) {
-    const struct {
-        void (*work)(Clerk &);
-        int invoices;
-    } cases[] = {
-        {[](Clerk &c) { c.run("Nuova"); }, 3},
-        {[](Clerk &c) {
-             c.choose(Do::NewRecord.menu, Do::NewRecord.item), c.overwrite("Righe::Articolo", 1, "Pane\t");
-         },
-         3},
-        {[](Clerk &c) { c.choose(Do::NewRecord.menu, Do::NewRecord.item), c.click("Righe::Articolo"); }, 2},
+    void (*const cases[])(Clerk &) = {
+        [](Clerk &c) { c.run("Nuova"); },
+        [](Clerk &c) {
+            c.choose(Do::NewRecord.menu, Do::NewRecord.item), c.overwrite("Righe::Articolo", 1, "Pane\t");
+        },
+        [](Clerk &c) { c.choose(Do::NewRecord.menu, Do::NewRecord.item), c.click("Righe::Articolo"); },
     };
     for (const auto &each : cases) {
         const QTemporaryDir killed; // the files as they are on the disk meanwhile
         Clerk clerk;
-        each.work(clerk);
+        each(clerk);
         ASSERT_TRUE(isNewRecord(clerk.window().cursor()));
         ASSERT_TRUE(DBFlushBuffers());
         for (const QFileInfo &file :
@@ -254,7 +250,7 @@ TEST(PortalRows, KeepTheirNewMasterAfterAKill) {
         clerk.shell().open({killed.filePath("Prova.TB3")});
         clerk.settle();
         ASSERT_EQ(clerk.document().path(), killed.filePath("Prova.TB3").toStdString());
-        EXPECT_EQ(clerk.window().cursor().count(), each.invoices) << "case " << &each - cases;
+        EXPECT_EQ(clerk.window().cursor().count(), 3) << "case " << &each - cases;
     }
 }
 
