@@ -11,17 +11,23 @@ int scaleOfLabels(const Layout &layout, int usual) {
     constexpr double Rounded = 1.5, Moved = 6;
     const LayoutHeader &header = layout.header;
     if (!hasLabels(layout) || !(header.flags & FixedMargins) || header.columnWidth <= 0) return 0;
-    const auto isNear = [](double points, int tenths, double off) {
-        return std::abs(points - tenths / 100.0 * PointsPerCentimetre) < off;
+    const auto off = [](double points, int tenths) {
+        return std::abs(points - tenths / 100.0 * PointsPerCentimetre);
     };
     const int room = Sheet().width - header.margins.left - header.margins.right;
     for (const LabelSheet &sheet : LabelSheets) {
-        const double step = sheet.step / 100.0 * PointsPerCentimetre, scale = step / header.columnWidth;
-        if (header.columns == sheet.across && isNear(layout.parts[0].height * scale, sheet.height, Rounded) &&
-            isNear(header.margins.left, sheet.left, Moved) && isNear(header.margins.top, sheet.top, Moved) &&
+        const auto height = [&](int scale) {
+            return off(layout.parts[0].height * scale / 100.0, sheet.height);
+        };
+        const auto all = [&](int scale) {
+            return height(scale) + off(header.columnWidth * scale / 100.0, sheet.step);
+        };
+        const int scale = all(usual) < all(100) ? usual : 100;
+        const double step = sheet.step / 100.0 * PointsPerCentimetre;
+        if (header.columns == sheet.across && height(scale) < Rounded &&
+            off(header.margins.left, sheet.left) < Moved && off(header.margins.top, sheet.top) < Moved &&
             room > sheet.across * step - 2 * Moved) // else they were made for larger paper
-            return std::abs(step * 100 / usual - header.columnWidth) < 1 ? usual
-                                                                         : int(std::lround(scale * 100));
+            return scale;
     }
     return 0;
 }

@@ -23,8 +23,8 @@ inline constexpr LabelSheet LabelSheets[] = {
     {"99,1 x 67,7 mm, 8 per foglio", 2, 4, 991, 677, 1016, 46, 131},
     {"38,1 x 21,2 mm, 65 per foglio", 5, 13, 381, 212, 406, 47, 107}};
 
-// In percent: at which a layout's labels lie on the stickers of one of these sheets. 0: it was made for none.
-// Their sizes are whole points, which leave it open by a percent: `usual`, if it is as good.
+// In percent, at which a layout's labels lie on the stickers of one of these sheets: 100 or `usual`, which
+// former files were made for. 0: they are for none of them.
 int scaleOfLabels(const Layout &layout, int usual);
 
 } // namespace pages
