@@ -68,7 +68,8 @@ private:
     pages::Setup m_setup;
     std::shared_ptr<Pages> m_pages;
     int m_page = 1;
-    QImage m_picture; // of the page, at the zoom
+    bool m_isTurned = false; // before, the preview tells nothing of which record is meant
+    QImage m_picture;        // of the page, at the zoom
     int m_pictured = 0, m_picturedZoom = 0;
     bool m_soon = false;
     bool m_putOff = false; // its time came during an action or a dialog
@@ -168,6 +169,7 @@ QImage PageContent::picture() {
 }
 
 Bytes PageContent::recordOnPage() {
+    if (!m_isTurned) return {};
     const std::shared_ptr<Pages> pages = layOutTo(m_page);
     return pages->failure() ? Bytes() : pages->recordOn(m_page);
 }
@@ -176,7 +178,10 @@ bool PageContent::turnTo(int page) {
     if (page < 1) return false;
     const int before = m_page;
     m_page = std::clamp(page, 1, std::max(1, layOutTo(page)->count()));
-    if (m_page != before) m_window.scrollBy(0, -m_window.scrolled().v);
+    if (m_page != before) {
+        m_isTurned = true;
+        m_window.scrollBy(0, -m_window.scrolled().v);
+    }
     m_window.contentChanged();
     return m_page == page;
 }
