@@ -102,8 +102,7 @@ private:
     void drawPaper(Canvas &canvas);
     void drawSheet(Canvas &canvas);
     void drawParts(QPainter &painter);
-    void drawPage(QPainter &painter);  // where paper ends
-    void drawMarks(QPainter &painter); // of what paper makes of objects
+    void drawPage(QPainter &painter); // where paper ends
     void drawSelection(QPainter &painter);
     void drawRulers(Canvas &canvas);
     void drawTabs(QPainter &painter);
@@ -139,10 +138,8 @@ private:
     // ---- Typing
     void editText(LaidObject object,
                   const MousePress *press); // without an id: a new one, stored when something is typed
-    // There a letter's box, which is as high as its page, leaves room for other texts.
-    bool isBelowLines(const LaidObject &text, int v);
-    void typeNew(Rect16 rect);       // in points; as wide as its text unless drawn wider
-    void placeText(StyledText text); // where its object is now, at this zoom
+    void typeNew(Rect16 rect);              // in points; as wide as its text unless drawn wider
+    void placeText(StyledText text);        // where its object is now, at this zoom
     bool textKey(const KeyPress &key);
     void followCaret(); // for the spelling, which hears of no click and no command
 

@@ -105,81 +105,33 @@ void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
     arrange(layout);
 }
 
-static bool standAsBefore(const Layout &before, const Layout &layout, int portal, const Block &block) {
-    const int known = indexOf(before, layout.objects[size_t(portal)].id);
-    if (known < 0) return false;
-    const Point16 was = portalRows(before, known).first.topLeft(),
-                  is = portalRows(layout, portal).first.topLeft();
-    return std::all_of(
-        layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
-        [&](const LaidObject &object) {
-            if (object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd)
-                return true; // the same members may be grouped anew
-            const int at = indexOf(before, object.id);
-            return at >= 0 &&
-                   offsetRect(before.objects[size_t(at)].rect, is.h - was.h, is.v - was.v).topLeft() ==
-                       object.rect.topLeft();
-        });
-}
-
-static Point16 wayIntoRows(const Layout &before, const Layout &layout, const Block &block) {
+// The portal that a block goes with: the one that its fields are related through, else the next one behind
+// it. What a portal was put down on stays, but for a button: outside it would mean the whole record. -1:
+// none.
+static int portalOf(const Layout &layout, const Block &block) {
+    int behind = -1;
     for (int i = 0; i < int(layout.objects.size()); ++i) {
-        if (layout.objects[size_t(i)].kind != LayoutObject::Portal || (i >= block.first && i <= block.last))
-            continue;
-        const Point16 way = wayIntoRow(layout, i, layout.objects[size_t(block.last)]);
-        if (way != Point16{} && !standAsBefore(before, layout, i, block)) return way;
+        if ((i >= block.first && i <= block.last) || !beginsInRow(layout, i, block.last)) continue;
+        const auto isIts = [&](const LaidObject &object) {
+            return object.kind == LayoutObject::Field &&
+                   object.relationship == layout.objects[size_t(i)].relationship;
+        };
+        if (std::any_of(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1, isIts))
+            return i;
+        const bool isButton = layout.objects[size_t(block.last)].stepCode;
+        if (i < block.first || (isButton && behind < 0)) behind = i;
     }
-    return {};
+    return behind;
 }
 
-// Left behind, a portal's fields would show the first related record only, and a new row would replace it.
-// Locked ones go along, as they do with their part. What the portal was only put down on stays: it lies
-// behind it, sticks out of the row or belongs to another portal.
-static void followPortals(const Layout &before, Layout &layout) {
-    for (int i = 0; i < int(before.objects.size()); ++i) {
-        const LaidObject &former = before.objects[size_t(i)];
-        const int portal = former.kind == LayoutObject::Portal ? indexOf(layout, former.id) : -1;
-        if (portal < 0) continue;
-        const Rect16 from = former.rect, to = layout.objects[size_t(portal)].rect;
-        if (to == from || to.width() != from.width() || to.height() != from.height()) continue;
-        const Rect16 row = portalRows(before, i).first;
-        for (const Block &block : blocksOf(layout)) {
-            const LaidObject &object = layout.objects[size_t(block.last)];
-            const int at = indexOf(before, object.id);
-            if (at < 0 || before.objects[size_t(at)].rect != object.rect ||
-                !row.contains(object.rect.topLeft()))
-                continue;
-            const bool isRelated = std::any_of(
-                layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
-                [&](const LaidObject &one) {
-                    return one.kind == LayoutObject::Field && one.relationship == former.relationship;
-                });
-            const bool isInRow = before.objects[size_t(at)].portal == i &&
-                                 (object.stepCode || (at > i && unionRect(row, object.rect) == row));
-            if (isRelated || isInRow) moveBlock(layout, block, to.left - from.left, to.top - from.top);
-        }
-    }
-    arrange(layout);
-}
-
-void enterRows(const Layout &before, Layout &layout, const Selection &selection) {
-    followPortals(before, layout);
-    const bool together = std::ranges::none_of(selectedBlocks(layout, selection), [&](const Block &block) {
-        const auto isPortal = [](const LaidObject &object) { return object.kind == LayoutObject::Portal; };
-        return std::any_of(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1,
-                           isPortal); // it would move away from who is to enter it
-    });
-    for (bool moved = true; moved;) { // who goes along may come to stand on the line
-        moved = false;
-        for (const Block &block : blocksOf(layout)) {
-            const Point16 way = isLocked(layout, block) ? Point16{} : wayIntoRows(before, layout, block);
-            if (way == Point16{}) continue;
-            if (together && selection.contains(idOf(layout, block)))
-                moveBy(layout, selection, way.h, way.v);
-            else
-                moveBlock(layout, block, way.h, way.v);
-            moved = true;
-        }
+void followPortals(const Layout &before, Layout &layout) {
+    for (const Block &block : blocksOf(before)) {
+        const int portal = portalOf(before, block), at = indexOf(layout, idOf(before, block));
+        const int moved = portal < 0 ? -1 : indexOf(layout, before.objects[size_t(portal)].id);
+        if (at < 0 || moved < 0 || layout.objects[size_t(at)].rect != rectOf(before, block)) continue;
+        const Rect16 &from = before.objects[size_t(portal)].rect, &to = layout.objects[size_t(moved)].rect;
+        if (to.width() == from.width() && to.height() == from.height())
+            moveBlock(layout, blockWith(layout, at), to.left - from.left, to.top - from.top);
     }
     arrange(layout);
 }

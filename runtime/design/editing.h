@@ -32,9 +32,9 @@ void moveBlock(Layout &layout, const Block &block, int dh, int dv); // locked or
 
 // ---- Objects. Locked ones stay as they are.
 void moveBy(Layout &layout, const Selection &selection, int dh, int dv);
-// What has come to begin on a portal's line since `before` goes on into the row, and the others selected with
-// it. What stands to the portal as it did stays. What stood in a portal's rows goes where that is moved.
-void enterRows(const Layout &before, Layout &layout, const Selection &selection);
+// What stands in a portal's row goes where that was moved since `before`, locked or not. Left behind, its
+// fields would show the first related record only, and a new row would replace it.
+void followPortals(const Layout &before, Layout &layout);
 // From one rectangle around all of them into another; a side dragged over the opposite one mirrors lines.
 void resize(Document &document, Layout &layout, const Selection &selection, const Rect16 &from,
             const Rect16 &to, bool mirrorsH = false, bool mirrorsV = false);

@@ -153,7 +153,7 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
             apply(layout, selection);
             fitGroups(layout);
             arrange(layout);
-            enterRows(before.layout, layout, selection);
+            followPortals(before.layout, layout);
             passRelated(before.layout, layout);
         }))
         return false;

@@ -79,7 +79,6 @@ bool DrawContent::leave() {
     const QWidget *typed = QApplication::focusWidget();
     if (m_tools && typed && m_tools->isAncestorOf(typed))
         m_window.window().widget()->setFocus(); // a typed place is taken
-    finishPlace(m_tools);
     endText();
     return true;
 }
@@ -200,17 +199,7 @@ bool DrawContent::nudge(const KeyPress &key) {
     if ((!dh && !dv) || m_editor.selection().empty()) return false;
     const int step = key.modifiers & ShiftKey ? std::max<int>(1, m_view.gridSpacing) : 1;
     int h = dh * step, v = dv * step;
-    const Selection &selection = m_editor.selection();
-    const auto isSentBack = [&] {
-        Layout moved = layout();
-        moveBy(moved, selection, h, v);
-        enterRows(layout(), moved, selection);
-        return boundsOf(moved, selection, false) == boundsOf(layout(), selection, false);
-    };
-    constexpr int WidestLine = 8;
-    for (int i = 0; i < WidestLine && isSentBack(); ++i) // out of a portal's row, past its line
-        h += dh, v += dv;
-    keepInside(layout(), boundsOf(layout(), selection), h, v);
+    keepInside(layout(), boundsOf(layout(), m_editor.selection()), h, v);
     if (h || v) m_editor.moveBy(h, v);
     m_window.scrollTo(toUnits(boundsOf(layout(), m_editor.selection()), drawing()));
     return true;

@@ -122,7 +122,7 @@ TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {
     EXPECT_EQ(layout().height(), rect(2).bottom);
 }
 
-TEST_F(LayoutMode, OtherTextsStandBelowALettersLines) {
+TEST_F(LayoutMode, AClickIntoALetterGoesOnInIt) {
     const auto typeAt = [&](int v, const char *text) {
         editor().tool = Tool::Text;
         designer.clickAt(at(250, v));
@@ -135,10 +135,9 @@ TEST_F(LayoutMode, OtherTextsStandBelowALettersLines) {
     designer.key(Qt::Key_Escape);
     ASSERT_GT(rect(2).height(), 200);
     typeAt(64, ",");
+    typeAt(250, " Saluti");
     ASSERT_EQ(layout().objects.size(), 3u);
-    typeAt(250, "Firma");
-    ASSERT_EQ(layout().objects.size(), 4u);
-    EXPECT_NEAR(rect(3).top, 250, 2);
+    EXPECT_TRUE(layout().objects[2].data.text.text.ends_with(", Saluti"));
 }
 
 TEST_F(LayoutMode, BarsAndRulerFollowWhatIsChanged) {
@@ -287,25 +286,29 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     EXPECT_EQ(designer.window().layout().objects[0].rect.width(), 72);
 }
 
-// Its question waits until the menu bar has done its work, and comes once.
-TEST_F(LayoutMode, TypedPlacesAreAskedAboutAfterTheMenuHasOpened) {
-    editor().select({id(0)});
+TEST_F(LayoutMode, TypedPlacesAreAskedAboutOnReturnAndElseStopAtTheLayoutsEnd) {
+    constexpr int Yes = 1, No = 2;
     const int height = layout().height();
     auto *top = designer.window().window().widget()->window()->findChild<QDoubleSpinBox *>("place1");
-    for (const Qt::Key answer : {Qt::Key_Escape, Qt::Key_Return}) {
+    const auto type = [&] {
+        editor().select({id(0)});
         top->setFocus();
         top->selectAll();
         QTest::keyClicks(top, "30");
-        {
-            const dialogs::User user({[&] { QTest::keyClick(dialogs::front(), answer); }});
-            QTest::keyClick(top->window()->windowHandle(), Qt::Key_O, Qt::AltModifier);
-            EXPECT_TRUE(QTest::qWaitFor([&] { return user.doings.empty() && !dialogs::isDialogUp(); }));
-        }
-        designer.settle();
-        while (QWidget *menu = QApplication::activePopupWidget())
-            menu->close();
-        EXPECT_EQ(layout().height() > height, answer == Qt::Key_Return);
+    };
+    documents::Answers answers;
+    answers.choices = {No, Yes};
+    type();
+    designer.clickAt(at(300, 200));
+    EXPECT_EQ(rect(0).bottom, height);
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_TRUE(answers.asked.empty());
+    for (const bool grows : {false, true}) {
+        type();
+        QTest::keyClick(top, Qt::Key_Return);
+        EXPECT_EQ(layout().height() > height, grows);
     }
+    EXPECT_EQ(answers.asked, (std::vector<int>{Fail::LayoutMustGrow, Fail::LayoutMustGrow}));
     EXPECT_NEAR(rect(0).top, 850, 1);
 }
 
@@ -448,6 +451,10 @@ TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
     EXPECT_EQ(layout().objects[0].portal, Row) << "both have it in their row";
     editor().moveBy(0, -100);
     EXPECT_EQ(rect(0), field) << "it came from the one that was put down on the other";
+    editor().select({id(Row)});
+    editor().moveBy(0, -100);
+    editor().moveBy(0, 100);
+    EXPECT_EQ(rect(0), field) << "which leaves it there";
 
     editor().select({id(Apart)});
     for (int i = 0; i < 30; ++i)
@@ -458,108 +465,38 @@ TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
 }
 
 // On the line, a button that deletes a row would delete the whole record.
-TEST_F(LayoutMode, WhatIsPutOnAPortalsLineGoesIntoItsRow) {
+TEST_F(LayoutMode, WhatBeginsOnAPortalsLineIsTheRowsButForShapes) {
     constexpr Rect16 Portal{240, 120, 480, 200};
+    constexpr int Row = 2, Frame = 3, Line = 4, Button = 5;
     editor().change([&](Layout &layout, Selection &) {
         addPortal(layout, itemByName(designer.document(), ItemStore::Relationships, "Stessi"), Portal, 4);
         const GraphicAttributes look{2, 1, Black, 1, 0, White};
         addShape(layout, LayoutObject::Rectangle, Portal, look); // around all rows
         addShape(layout, LayoutObject::FallingLine, {240, 120, 480, 121}, look);
     });
-    for (const int around : {3, 4})
-        EXPECT_EQ(rect(around).topLeft(), Portal.topLeft());
-    editor().change([](Layout &layout, Selection &) { layout.objects.resize(3); });
-    constexpr int Row = 2;
-    const Rect16 before = rect(0);
-    auto *top = designer.window().window().widget()->window()->findChild<QDoubleSpinBox *>("place1");
-    const auto dragTo = [&](int h, int v) {
-        const Rect16 from = rect(0);
-        designer.drag(at(from.left + 50, from.top + 9), at(h + 50, v + 9));
-    };
-    const auto drawButton = [&](int v) {
-        editor().tool = Tool::Button;
-        const dialogs::User user(
-            {[] { QTest::keyClick(dialogs::item(3), Qt::Key_Down); }, [] { dialogs::click(1); }});
-        designer.drag(at(300, v), at(324, v + 14));
-    };
-    const struct {
-        const char *what;
-        std::function<void()> put;
-        Point16 there;
-    } cases[] = {
-        {"dragged", [&] { dragTo(300, 121); }, {300, 121}},
-        {"dragged to the corner", [&] { dragTo(240, 120); }, {241, 121}},
-        {"typed",
-         [&] {
-             dragTo(300, 60);
-             top->setFocus();
-             top->selectAll();
-             QTest::keyClicks(top, "4.233");
-             QTest::keyClick(top, Qt::Key_Enter);
-         },
-         {300, 121}},
-        {"a button", [&] { drawButton(122); }, {300, 121}},
-        {"a button in another row", [&] { drawButton(162); }, {300, 124}},
-        {"with Up, once more it leaves the row",
-         [&] {
-             dragTo(300, 120);
-             designer.key(Qt::Key_Up);
-             EXPECT_EQ(rect(0).top, 119);
-             designer.key(Qt::Key_Down);
-         },
-         {300, 121}},
-    };
-    for (const auto &[what, put, there] : cases) {
-        SCOPED_TRACE(what);
-        put();
-        ASSERT_EQ(editor().selection().size(), 1u);
-        const LaidObject &object = layout().objects[size_t(indexOf(layout(), *editor().selection().begin()))];
-        EXPECT_EQ(object.portal, Row);
-        EXPECT_EQ(object.rect.topLeft(), there);
-        editor().change([&](Layout &layout, Selection &selection) {
-            layout.objects.resize(3);
-            layout.objects[0].rect = before;
-            selection.clear();
-        });
-    }
+    const Rect16 from = rect(0);
+    designer.drag(at(from.left + 50, from.top + 9), at(Portal.left + 50, Portal.top + 9));
+    EXPECT_EQ(rect(0).topLeft(), Portal.topLeft());
+    EXPECT_EQ(layout().objects[0].portal, Row);
+    for (const int shape : {Frame, Line})
+        EXPECT_EQ(layout().objects[size_t(shape)].portal, -1);
 
-    // Lines of former files keep what stands on them, and where the portal goes it goes along.
-    Layout former = layout();
-    former.objects[0].rect = offsetRect(before, 240 - before.left, 120 - before.top);
-    {
-        Action action;
-        ASSERT_FALSE(saveLayout(designer.document(), former));
-        ASSERT_FALSE(action.commit());
-    }
-    editor().select({id(0), id(2)});
-    ASSERT_TRUE(editor().moveBy(6, 6));
-    EXPECT_EQ(rect(0).topLeft(), (Point16{246, 126}));
-    EXPECT_EQ(rect(2).topLeft(), (Point16{246, 126}));
-    editor().select({id(2)});
-    ASSERT_TRUE(editor().moveBy(0, -6));
-    ASSERT_TRUE(editor().moveBy(0, 6));
-    EXPECT_EQ(layout().objects[0].portal, Row) << "a portal is put around it";
-    editor().change([&](Layout &layout, Selection &selection) { setLocked(layout, selection, true); });
-    editor().select({id(0), id(2)});
-    const int left = rect(0).left;
-    designer.key(Qt::Key_Right);
-    EXPECT_EQ(rect(0).left, left + 1) << "within a locked portal";
-
-    // The portal comes along in a group.
+    editor().tool = Tool::Button;
+    const dialogs::User user(
+        {[] { QTest::keyClick(dialogs::item(3), Qt::Key_Down); }, [] { dialogs::click(1); }});
+    designer.drag(at(300, 162), at(324, 176)); // in another row
+    ASSERT_GT(layout().objects.size(), size_t(Button));
     editor().change([&](Layout &layout, Selection &selection) {
-        setLocked(layout, {layout.objects[0].id, layout.objects[2].id}, false);
-        const Rect16 portal = layout.objects[2].rect;
-        layout.objects[0].rect =
-            offsetRect(before, portal.left + 40 - before.left, portal.top + 5 - before.top);
-        layout.objects[1].rect = {int16_t(portal.left + 9), 60, int16_t(portal.left + 50), 78};
-        selection = group(layout, {layout.objects[1].id, layout.objects[2].id});
-        selection.insert(layout.objects[0].id);
+        moveBy(layout, selection, 0, Portal.top - boundsOf(layout, selection).top);
     });
-    const Rect16 around = layout().objects.back().rect;
-    editor().change(
-        [](Layout &layout, Selection &selection) { align(layout, selection, Align::Start, Align::None); });
-    EXPECT_EQ(layout().objects.back().rect, around);
-    EXPECT_EQ(rect(0).left, around.left + 1);
+    for (size_t i = Button; i < layout().objects.size(); ++i)
+        EXPECT_EQ(layout().objects[i].portal, Row) << "also the shape that a button consists of";
+
+    editor().select({id(Row)});
+    ASSERT_TRUE(editor().moveBy(0, 30));
+    EXPECT_EQ(rect(0).top, Portal.top + 30);
+    EXPECT_EQ(rect(Button).top, Portal.top + 30);
+    EXPECT_EQ(rect(Frame), Portal);
 }
 
 // Lifted into the part above, a total would stand below each record.

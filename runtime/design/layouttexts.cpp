@@ -54,18 +54,6 @@ void DrawContent::editText(int id, const MousePress *press) {
     editText(object, press);
 }
 
-bool DrawContent::isBelowLines(const LaidObject &text, int v) {
-    constexpr uint16_t NotAtTop = 0x0180;
-    const documents::TextFormat &format = text.data.field.text;
-    if (!isBare(text.attributes) || text.attributes.style || text.rotation || format.flags & NotAtTop)
-        return false;
-    Layout alone;
-    alone.objects.push_back(text);
-    alone.objects[0].textFlags &= uint16_t(~Merges); // which keep their height
-    fitText(m_window.document(), alone, 0);
-    return v > alone.objects[0].rect.bottom + format.lineHeight;
-}
-
 void DrawContent::typeNew(Rect16 rect) {
     const DefaultTextFormat formats = defaultFormats(m_window.document());
     LaidObject object;

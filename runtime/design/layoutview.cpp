@@ -159,7 +159,6 @@ void DrawContent::drawPaper(Canvas &canvas) {
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     drawPage(painter);
-    drawMarks(painter);
     drawParts(painter);
     painter.restore();
 }
@@ -205,31 +204,6 @@ void DrawContent::drawPage(QPainter &painter) {
             const double at = lower(settings, part.top + v) - .5;
             painter.drawLine(QPointF(right(settings, 0), at), QPointF(area().right, at));
         }
-}
-
-// A frame around what is not printed, arrows where objects close up to.
-void DrawContent::drawMarks(QPainter &painter) {
-    constexpr double Arrow = 8, Head = 3;
-    const DrawSettings settings = drawing();
-    painter.setBrush(Qt::NoBrush);
-    for (const LaidObject &object : layout().objects) {
-        if (!(object.options & (NotPrinted | SlidesLeft | SlidesUp)) ||
-            object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd)
-            continue;
-        const Rect16 rect = toUnits(object.rect, settings);
-        painter.setPen(QPen(Boundary, 1, Qt::DashDotLine));
-        if (object.options & NotPrinted) painter.drawRect(toF(insetRect(rect, -2, -2)));
-        painter.setPen(QPen(Mark, 1));
-        const auto arrow = [&](QPointF tip, QPointF along, QPointF beside) {
-            painter.drawLine(tip, tip + Arrow * along);
-            painter.drawLine(tip, tip + Head * (along + beside));
-            painter.drawLine(tip, tip + Head * (along - beside));
-        };
-        if (object.options & SlidesLeft)
-            arrow({rect.left - Arrow - 2.5, (rect.top + rect.bottom) / 2 + .5}, {1, 0}, {0, 1});
-        if (object.options & SlidesUp)
-            arrow({(rect.left + rect.right) / 2 + .5, rect.top - Arrow - 2.5}, {0, 1}, {1, 0});
-    }
 }
 
 Rect16 DrawContent::labelOf(int index) const {

@@ -48,8 +48,7 @@ void DrawContent::drawNew(const MousePress &press) {
         return SysBeep(); // beside the paper
     if (tool == Tool::Text)
         if (const std::optional<Block> block = blockAt(press.at);
-            block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject &&
-            !isBelowLines(layout().objects[size_t(block->last)], points(press.at).v))
+            block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject)
             return editText(idOf(layout(), *block), &press);
     m_editor.select({});
     const GraphicAttributes look = defaultFormats(m_window.document()).objects;

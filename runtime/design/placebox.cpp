@@ -127,73 +127,59 @@ void PlaceBox::goTo(int side) {
     m_boxes[side]->selectAll();
 }
 
-// A menu that takes the keys away is not open yet, and a click not over: they do not stand a dialog.
-void PlaceBox::store(int side, Qt::FocusReason reason) {
-    if (m_stores || m_later) return; // its question has taken the keys away
-    const Editor &editor = editorOf(m_document);
+// A value that is left by a click elsewhere asks nothing: it stops at the layout's end.
+void PlaceBox::store(int side, bool asks) {
+    if (m_stores) return; // its question has taken the keys away
+    const QScopedValueRollback<bool> stores(m_stores, true);
+    Editor &editor = editorOf(m_document);
     QDoubleSpinBox &box = *m_boxes[side];
     box.interpretText();
     if (!box.isEnabled() || box.value() <= Nothing) return;
-    const Typed typed{side, int(std::lround(box.value() * perUnit())), editor.part(), editor.selection(),
-                      editor.layout().key};
-    const bool opensMenu = reason == Qt::MenuBarFocusReason || reason == Qt::PopupFocusReason;
-    const bool asks = typed.part < 0 && goalOf(typed).bottom > editor.layout().height();
-    if (!opensMenu && (!asks || reason == Qt::OtherFocusReason)) return take(typed);
-    m_later = typed;
-    startSoon(this, [this] { finish(); });
-}
-
-void PlaceBox::finish() {
-    if (const std::optional<Typed> typed = std::exchange(m_later, {})) take(*typed);
+    const int value = int(std::lround(box.value() * perUnit()));
+    if (editor.part() >= 0) {
+        const LayoutPart &part = editor.layout().parts[size_t(editor.part())];
+        const int height = side == Bottom ? value - part.top : value;
+        if (height != part.height) setPart(editor, editor.part(), height);
+    } else {
+        const Selection selection = editor.selection();
+        const Rect16 from = boundsOf(editor.layout(), selection);
+        const int lowest = asks ? HighestLayout : std::max<int>(from.bottom, editor.layout().height());
+        const Rect16 to = goalOf(from, side, value, lowest);
+        if (to != from && editor.mayReach(to.bottom))
+            editor.change([&](Layout &layout, Selection &) {
+                growLastPart(layout, to.bottom - layout.height());
+                if (side >= Width)
+                    design::resize(m_document, layout, selection, from, to);
+                else
+                    moveBy(layout, selection, to.left - from.left, to.top - from.top);
+            });
+    }
+    follow(editor, true); // it may not be as was typed
 }
 
 // Where the selected objects are to stand.
-Rect16 PlaceBox::goalOf(const Typed &typed) const {
-    const Rect16 from = boundsOf(editorOf(m_document).layout(), typed.selection);
+Rect16 PlaceBox::goalOf(const Rect16 &from, int side, int value, int lowest) {
     const int before[] = {from.left, from.top, from.right, from.bottom, from.width(), from.height()};
-    const int by = typed.value - before[typed.side];
-    const bool across = typed.side % 2 == 0;
+    const int by = value - before[side];
+    const bool across = side % 2 == 0;
     Rect16 to = from;
     if (by == 0) return to;
-    if (typed.side < Width) {
+    if (side < Width) {
         const int low = across ? from.left : from.top, high = across ? from.right : from.bottom;
-        const int move = std::clamp(by, -low, std::max(-low, (across ? WidestLayout : HighestLayout) - high));
+        const int move = std::clamp(by, -low, std::max(-low, (across ? WidestLayout : lowest) - high));
         to = offsetRect(from, across ? move : 0, across ? 0 : move);
     } else if (across) {
-        to.right = int16_t(std::clamp(from.left + typed.value, from.left + 1, WidestLayout));
+        to.right = int16_t(std::clamp(from.left + value, from.left + 1, WidestLayout));
     } else {
-        to.bottom = int16_t(std::clamp(from.top + typed.value, from.top + 1, HighestLayout));
+        to.bottom = int16_t(std::clamp(from.top + value, from.top + 1, lowest));
     }
     return to;
-}
-
-void PlaceBox::take(const Typed &typed) {
-    const QScopedValueRollback<bool> stores(m_stores, true);
-    Editor &editor = editorOf(m_document);
-    if (editor.layout().key != typed.layout || typed.part >= int(editor.layout().parts.size()))
-        return; // something else is drawn by now
-    if (typed.part >= 0) {
-        const LayoutPart &part = editor.layout().parts[size_t(typed.part)];
-        const int height = typed.side == Bottom ? typed.value - part.top : typed.value;
-        if (height != part.height) setPart(editor, typed.part, height);
-    } else if (const Rect16 from = boundsOf(editor.layout(), typed.selection), to = goalOf(typed);
-               to != from && editor.mayReach(to.bottom)) {
-        editor.change([&](Layout &layout, Selection &) {
-            growLastPart(layout, to.bottom - layout.height());
-            if (typed.side >= Width)
-                design::resize(m_document, layout, typed.selection, from, to);
-            else
-                moveBy(layout, typed.selection, to.left - from.left, to.top - from.top);
-        });
-    }
-    follow(editor, true); // it may not be as was typed
 }
 
 // Tab and the return key store and go on to the next value, Enter goes back to the layout.
 bool PlaceBox::eventFilter(QObject *object, QEvent *event) {
     const int side = int(std::ranges::find(m_boxes, object) - m_boxes);
-    if (event->type() == QEvent::FocusOut && side < Sides)
-        store(side, static_cast<QFocusEvent *>(event)->reason());
+    if (event->type() == QEvent::FocusOut && side < Sides) store(side, false);
     if (event->type() != QEvent::KeyPress || side == Sides) return QWidget::eventFilter(object, event);
     const auto &key = *static_cast<QKeyEvent *>(event);
     switch (key.key()) {
@@ -201,7 +187,7 @@ bool PlaceBox::eventFilter(QObject *object, QEvent *event) {
     case Qt::Key_Tab:
     case Qt::Key_Backtab: {
         const bool back = key.key() == Qt::Key_Backtab || key.modifiers() & Qt::ShiftModifier;
-        store(side);
+        store(side, true);
         int next = side;
         do
             next = (next + (back ? Sides - 1 : 1)) % Sides;
@@ -210,7 +196,7 @@ bool PlaceBox::eventFilter(QObject *object, QEvent *event) {
         return true;
     }
     case Qt::Key_Enter:
-        store(side);
+        store(side, true);
         m_left();
         return true;
     case Qt::Key_Escape:

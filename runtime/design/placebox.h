@@ -19,23 +19,15 @@ public:
     void follow(const Editor &editor, bool typing = false); // then the value being typed too
     void show(const Rect16 &rect);
     void focusFirst();
-    void finish(); // with a typed value that is still to be asked about
 
 protected:
     bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
     enum Side { Left, Top, Right, Bottom, Width, Height, Sides };
-    struct Typed {
-        int side, value; // in points
-        int part;        // -1: it is for the objects
-        Selection selection;
-        Bytes layout;
-    };
     void showValues(const Rect16 &rect, bool typing);
-    void store(int side, Qt::FocusReason reason = Qt::OtherFocusReason);
-    void take(const Typed &typed);
-    Rect16 goalOf(const Typed &typed) const;
+    void store(int side, bool asks);
+    static Rect16 goalOf(const Rect16 &from, int side, int value, int lowest);
     void goTo(int side);
     double perUnit() const; // points
 
@@ -44,7 +36,6 @@ private:
     std::function<void()> m_left;
     QLabel *m_name;
     bool m_stores = false;
-    std::optional<Typed> m_later; // taken, but not stored yet
     LengthBox *m_boxes[Sides];
 };
 

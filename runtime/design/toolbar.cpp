@@ -286,9 +286,6 @@ void focusTools(QWidget *bar) {
 void focusPlace(QWidget *bar) {
     if (bar) barOf(bar)->places().focusFirst();
 }
-void finishPlace(QWidget *bar) {
-    if (bar) barOf(bar)->places().finish();
-}
 void showTabPanel(QWidget *bar, const TabNumbers *numbers, const std::function<void(TabButton)> &pressed) {
     if (!bar) return;
     barOf(bar)->showTabs(pressed);

@@ -23,7 +23,6 @@ void followTool(QWidget *bar, const Editor &editor);
 void followPlace(QWidget *bar, const Rect16 &rect); // of what follows the mouse
 void focusTools(QWidget *bar);                      // the chosen one; Escape leads back
 void focusPlace(QWidget *bar);                      // the first value that can be typed
-void finishPlace(QWidget *bar);                     // a typed one that is still to be asked about
 
 // While tabs are ordered, their buttons stand in place of the tools. Null: the tools are back.
 enum class TabButton : uint8_t { Ok, Cancel, All, Rest, Clear };

@@ -101,20 +101,16 @@ void setOptions(Layout &layout, size_t index) {
         object.options |= DependsOnFormat;
 }
 
-int portalAt(const Layout &layout, const LayoutObject &object) {
-    for (size_t i = 0; i < layout.objects.size(); ++i) {
-        const LayoutObject &portal = layout.objects[i];
-        if (portal.kind == LayoutObject::Portal && !(portal.flags & Removed) &&
-            portalRows(layout, int(i)).first.contains(object.rect.topLeft()))
-            return int(i);
-    }
+int portalAt(const Layout &layout, int object) {
+    for (size_t i = 0; i < layout.objects.size(); ++i)
+        if (beginsInRow(layout, int(i), object)) return int(i);
     return -1;
 }
 
 void place(Layout &layout, int index) {
     Layout::Derived &derived = layout.derived;
     LayoutObject &object = layout.objects[size_t(index)];
-    if (object.kind != LayoutObject::Portal) object.portal = int16_t(portalAt(layout, object));
+    object.portal = int16_t(portalAt(layout, index));
     if (object.portal >= 0) {
         derived.ofPortal[size_t(object.portal)].push_back(index);
         if (layout.objects[size_t(object.portal)].options & Opaque) object.options |= Opaque;
@@ -207,27 +203,22 @@ void arrange(Layout &layout) {
         if (object.kind == LayoutObject::Field || object.kind == LayoutObject::Portal || merges)
             setOptions(layout, i);
     }
+    derived.button = buttonsAround(layout.objects);
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         if (!(layout.objects[i].flags & Removed)) place(layout, int(i));
     }
     derived.tabOrder = orderOfTabs(layout, false);
-    derived.button = buttonsAround(layout.objects);
 }
 
-Point16 wayIntoRow(const Layout &layout, int portal, const LayoutObject &object) {
-    const LayoutObject &around = layout.objects[size_t(portal)];
-    const Rect16 &rect = object.rect;
-    if (object.kind == LayoutObject::Portal || (object.flags | around.flags) & Removed ||
-        !around.rect.contains(rect.topLeft()))
-        return {};
-    const PortalRows rows = portalRows(layout, portal);
-    const bool canFrame = !isText(object) && !object.stepCode;
-    const bool frames = rect.bottom >= rows.first.bottom + rows.step * (rows.count - 1),
-               liesOnLine = rect.bottom <= rows.first.top || rect.right <= rows.first.left;
-    if (canFrame && (frames || liesOnLine)) return {};
-    const Point16 way{int16_t(std::max(0, rows.first.left - rect.left)),
-                      int16_t(std::max(0, rows.first.top - rect.top))};
-    return rows.first.contains(offsetRect(rect, way.h, way.v).topLeft()) ? way : Point16{};
+bool beginsInRow(const Layout &layout, int portal, int object) {
+    const LayoutObject &around = layout.objects[size_t(portal)], &inside = layout.objects[size_t(object)];
+    if (around.kind != LayoutObject::Portal || inside.kind == LayoutObject::Portal || around.flags & Removed)
+        return false;
+    Rect16 row = portalRows(layout, portal).first;
+    const bool isShape = inside.kind >= LayoutObject::RisingLine && inside.kind <= LayoutObject::Oval;
+    if (!isShape || layout.derived.button[size_t(object)] >= 0)
+        row.left = around.rect.left, row.top = around.rect.top;
+    return row.contains(inside.rect.topLeft());
 }
 
 void passRelated(const Layout &before, Layout &layout) {

@@ -343,10 +343,8 @@ struct PortalRows {
     Rect16 scrollBar; // empty without one
 };
 PortalRows portalRows(const Layout &layout, int portal);
-// Its line is no part of a portal's row: what begins there shows once, and a button means the whole record.
-// How far such an object, or group, has to go to stand in the row; nowhere for the others, for frames around
-// all rows, and for lines along the portal's own.
-Point16 wayIntoRow(const Layout &layout, int portal, const LayoutObject &object);
+// What begins on the portal's line counts as its row's, but for shapes: they may frame all rows.
+bool beginsInRow(const Layout &layout, int portal, int object);
 // In points, of the first row. `whole`: with the lines around and between.
 Rect16 repetitionRect(const Layout &layout, int object, int repetition, bool whole = false);
 // Where a field's repetition is on the canvas, in a portal's row. Rows are counted from 1, scrolled or not.

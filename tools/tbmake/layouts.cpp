@@ -125,20 +125,12 @@ private:
                 int16_t(from.v + top + height)};
     }
 
-    void addObject(const Line &line, Point16 from, int portal = -1) {
-        const size_t first = m_layout.objects.size();
+    void addObject(const Line &line, Point16 from) {
         const int object = readObject(line, from);
-        if (portal >= 0) {
-            const Point16 way = wayIntoRow(m_layout, portal, m_layout.objects[first]);
-            for (size_t i = first; i < m_layout.objects.size(); ++i)
-                m_layout.objects[i].rect = offsetRect(m_layout.objects[i].rect, way.h, way.v);
-        }
         if (object < 0) return;
-        const LaidObject &outer = m_layout.objects[size_t(object)];
-        const Point16 corner = outer.rect.topLeft(); // a portal's first row
-        if (outer.kind == LayoutObject::Portal) portal = object;
+        const Point16 corner = m_layout.objects[size_t(object)].rect.topLeft(); // a portal's first row
         for (const Line &below : line.below)
-            addObject(below, corner, portal);
+            addObject(below, corner);
     }
 
     // -1: nothing stands below it.

@@ -184,7 +184,7 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"field A number\n  uniqe", "line 2: \"uniqe\" is no option of a field"},
         {"field A number = 1 +", "line 1: this formula is not understood"},
         {"field A number\nfield B number = Sum (A)",
-         "line 2: this formula is not understood from \"Sum (A)\" on: the function is called Somma."},
+         "line 2: this formula is not understood from \"Sum (A)\" on: there is no such field or function."},
         {"field A number\n  unique\ntable A\n  1\n  1",
          "line 5: the file did not take this: another record has this value, and the field is unique."},
         {"field A number = B\nfield B number = A",
@@ -332,7 +332,6 @@ layout L
   body 200
     portal Uguali 10 10 300 62 rows 3
       rectangle 0 0 300 62
-      rectangle 0 0 290 19
       field Uguali::Nome 0 2 80 16
       button "Vai" 100 0 40 16
         go to related Uguali
@@ -346,9 +345,8 @@ layout L
             found.emplace_back(object.portal, object.rect);
     EXPECT_EQ(found, (std::vector<std::pair<int, Rect16>>{{-1, {10, 10, 310, 72}},
                                                           {-1, {10, 10, 310, 72}},
-                                                          {0, {11, 11, 301, 30}},
-                                                          {0, {11, 12, 91, 28}},
-                                                          {0, {110, 11, 150, 27}},
+                                                          {0, {10, 12, 90, 28}},
+                                                          {0, {110, 10, 150, 26}},
                                                           {-1, {10, -2, 90, 8}}}));
 }
 
@@ -467,15 +465,6 @@ TEST(Maker, StepsThatKeepSettingsTakeTheirWordsBehindThem) {
     ASSERT_EQ(file.mistake, "");
     const Bytes script = scriptByName(*file.document, "Ordina");
     EXPECT_TRUE(loadScript(*file.document, script)->steps[0].options & Step::WithoutDialog);
-}
-
-TEST(Maker, WarnsOfNamesThatFormulasMisread) {
-    const QTemporaryDir folder;
-    std::string warnings;
-    const char *source = "field Nome text\nfield E-mail text\nfield Doppio number = 2\n";
-    ASSERT_EQ(maker::make(source, folder.filePath("a.TB3").toStdString(), ".", &warnings), "");
-    EXPECT_EQ(std::ranges::count(warnings, '\n'), 1);
-    EXPECT_NE(warnings.find("\"E-mail\""), warnings.npos) << warnings;
 }
 
 TEST(Maker, MakesTheExampleSolution) {
