@@ -21,10 +21,7 @@ std::string fromSource(const char *path, const char *solution) {
     source << in.rdbuf();
     if (!in) return "cannot be read";
     const std::string folder = std::filesystem::path(path).parent_path();
-    std::string warnings;
-    const std::string mistake = maker::make(source.str(), solution, folder.empty() ? "." : folder, &warnings);
-    std::cerr << warnings;
-    return mistake;
+    return maker::make(source.str(), solution, folder.empty() ? "." : folder);
 }
 
 std::string fromData(const char *path, const char *solution) {

@@ -73,7 +73,7 @@ formulas::Formula compiled(Place &place, Words &words) {
     if (const auto error = formulas::compile(place.document, typed, formula)) {
         const std::string wrong = toQString(typed).mid(error.start).toStdString();
         words.mistake("this formula is not understood from \"" + wrong +
-                      "\" on: " + formulaReason(error.code, wrong) + '.');
+                      "\" on: " + reason({error.code, {}, {}}) + '.');
     }
     return formula;
 }
@@ -168,8 +168,6 @@ public:
         }
     }
 
-    std::string warnings;
-
     void make(const Line &source) {
         for (const auto &file : m_files)
             demand(file->replacing.begin(), Line());
@@ -216,10 +214,8 @@ private:
             }
         }
         if (step == DefinitionsKnown) {
-            for (const auto &file : m_files) {
+            for (const auto &file : m_files)
                 demand(rebuildDependencies(*file->document), Line());
-                warnOfNames(*file->document);
-            }
         }
         if (!action) return;
         if (step == LastStep) {
@@ -229,15 +225,6 @@ private:
         for (const auto &file : m_files)
             action->note({Change::Items, file->document->id(), {}, {}});
         demand(action->commit(), Line());
-    }
-
-    void warnOfNames(Document &document) {
-        for (const Bytes &field : fieldsInOrder(document)) {
-            const Text name = fieldName(document, {{}, field});
-            if (!formulas::isUsableName(document, name))
-                warnings += "formulas cannot name the field \"" + toQString(name).toStdString() +
-                            "\": they would read something else.\n";
-        }
     }
 
     void discard() {
@@ -259,14 +246,12 @@ private:
 
 } // namespace
 
-std::string make(std::string_view source, const std::string &path, const std::string &folder,
-                 std::string *warnings) {
+std::string make(std::string_view source, const std::string &path, const std::string &folder) {
     try {
         const Line lines = readLines(source);
         Solution solution(path, folder);
         solution.read(lines);
         solution.make(lines);
-        if (warnings) *warnings = solution.warnings;
         return {};
     } catch (const std::exception &mistake) {
         return mistake.what();

@@ -21,9 +21,7 @@ namespace maker {
 // file, and so is every further file of the source, beside it. After a mistake
 // all that was there before is still there.
 // `folder`: where the source names pictures from.
-// `warnings`: what may surprise people though the files are made, a line each.
-std::string make(std::string_view source, const std::string &path, const std::string &folder = ".",
-                 std::string *warnings = nullptr);
+std::string make(std::string_view source, const std::string &path, const std::string &folder = ".");
 
 // Writes such a file as the former generation had it, as far as that could hold it: see README.md. What is
 // wrong, or nothing.

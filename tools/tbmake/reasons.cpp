@@ -1,7 +1,5 @@
 #include "tools/tbmake/reasons.h"
 
-#include <algorithm>
-#include <cctype>
 #include <map>
 
 namespace maker {
@@ -56,63 +54,11 @@ const std::map<int, const char *> &reasons() {
     return all;
 }
 
-std::string inWords(int code) {
-    const auto known = reasons().find(code);
-    return known == reasons().end() ? "error " + std::to_string(code) : known->second;
-}
-
 } // namespace
 
 std::string reason(const Failure &failure) {
-    return inWords(failure.code);
-}
-
-std::string formulaReason(int16_t code, const std::string &wrong) {
-    static const std::map<std::string, const char *> foreign{{"abs", "ValoreAssoluto"},
-                                                             {"average", "Media"},
-                                                             {"case", "Caso"},
-                                                             {"choose", "Scegli"},
-                                                             {"count", "Conteggio"},
-                                                             {"date", "Data"},
-                                                             {"day", "Giorno"},
-                                                             {"get", "Stato"},
-                                                             {"hour", "Ore"},
-                                                             {"if", "Se"},
-                                                             {"int", "Intero"},
-                                                             {"isempty", "Vuoto"},
-                                                             {"isvalid", "Valido"},
-                                                             {"left", "Sinistra"},
-                                                             {"length", "Lunghezza"},
-                                                             {"lower", "Minuscole"},
-                                                             {"max", "Massimo"},
-                                                             {"middle", "Estrai"},
-                                                             {"min", "Minimo"},
-                                                             {"minute", "Minuti"},
-                                                             {"mod", "Resto"},
-                                                             {"month", "Mese"},
-                                                             {"position", "Posizione"},
-                                                             {"random", "NumeroCasuale"},
-                                                             {"right", "Destra"},
-                                                             {"round", "Arrotonda"},
-                                                             {"seconds", "Secondi"},
-                                                             {"status", "Stato"},
-                                                             {"substitute", "Sostituisci"},
-                                                             {"sum", "Somma"},
-                                                             {"summary", "Riepilogo"},
-                                                             {"time", "Ora"},
-                                                             {"today", "DataOdierna"},
-                                                             {"trim", "TogliSpazi"},
-                                                             {"truncate", "Tronca"},
-                                                             {"upper", "Maiuscole"},
-                                                             {"year", "Anno"}};
-    std::string name;
-    for (const char letter : wrong) {
-        if (!std::isalpha(uint8_t(letter))) break;
-        name += char(std::tolower(uint8_t(letter)));
-    }
-    const auto known = foreign.find(name);
-    if (code == 3108 && known != foreign.end()) return "the function is called " + std::string(known->second);
-    return inWords(code);
+    const auto known = reasons().find(failure.code);
+    return known == reasons().end() ? "error " + std::to_string(failure.code) : known->second;
 }
 
 } // namespace maker
