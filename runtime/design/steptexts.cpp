@@ -196,9 +196,8 @@ void tellPaper(Told &told) {
         pages::readSetup(told.document.read(), at::Scripts + told.script + at::PageSetup);
     if (!kept) return;
     const PrintSettings &print = kept->print;
-    if (!(kept->unsaid & pages::Setup::Direction))
-        told.add(GetIndString(Words, print.portrait ? Upright : Across));
-    if (print.scale != 100 && !(kept->unsaid & pages::Setup::Scale))
+    if (kept->hasPaper) told.add(GetIndString(Words, print.portrait ? Upright : Across));
+    if (kept->hasPaper && print.scale != 100)
         told.add(GetIndString(Words, Scale, {std::to_string(print.scale)}));
     if (told.step.code != Step::Print) return;
     if (print.copies != 1) told.add(GetIndString(Words, Copies, {std::to_string(print.copies)}));

@@ -50,7 +50,6 @@ Places placesOfFile() {
         {at::PluginOptions, "options of plug-ins"},
         {at::PluginOrder, "sort fields for plug-ins"},
         {at::LastRecord, "last record"},
-        {at::LastPdf, "last PDF"},
         {at::ConvertedFrom, "name of the former file"},
         {at::Level, "how far its data follows this version", OfData},
         {at::ViewLeftBy, "password that left the found set", Passing},

@@ -34,9 +34,9 @@ inline const Bytes Information = Key({FileInformation}), LastLayout = Key({FileI
                    Preferences = Key({FileInformation, 24}), PluginSettings = Key({FileInformation, 25}),
                    PluginPages = Key({FileInformation, 25, 1}), PluginOptions = Key({FileInformation, 25, 5}),
                    PluginOrder = Key({FileInformation, 25, 10}), LastRecord = Key({FileInformation, 25, 20}),
-                   LastPdf = Key({FileInformation, 25, 71}), ConvertedFrom = Key({FileInformation, 78}),
-                   Level = Key({FileInformation, 248}), ViewLeftBy = Key({FileInformation, 250}),
-                   Use = Key({FileInformation, 252}), Today = Key({FileInformation, 253});
+                   ConvertedFrom = Key({FileInformation, 78}), Level = Key({FileInformation, 248}),
+                   ViewLeftBy = Key({FileInformation, 250}), Use = Key({FileInformation, 252}),
+                   Today = Key({FileInformation, 253});
 
 // Fields, by their keys
 inline const Bytes FieldTree = Key({FieldCatalogue}), FieldsByName = Key({FieldCatalogue, 1}),

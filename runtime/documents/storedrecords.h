@@ -271,6 +271,8 @@ struct PrintSettings {           // 24 bytes
     Bytes script{"\1\0", 2};
     int16_t firstPage = 1, lastPage = 9999, copies = 1, scale = 100;
     bool portrait = true, allPages = true, toFile = false, collate = true;
+
+    bool operator==(const PrintSettings &) const = default;
 };
 
 struct PageSetup {

@@ -2,7 +2,6 @@
 
 #include "runtime/pages/labels.h"
 
-#include <QDir>
 #include <QLocale>
 
 namespace pages {
@@ -28,10 +27,11 @@ bool readSheet(ByteReader &in, Setup &setup) {
            margins.top + margins.bottom < setup.height;
 }
 
-Bytes paperOf(const Setup &setup) {
-    ByteWriter out;
-    writeSheet(out, setup);
-    return out.u8(setup.print.portrait).u16(uint16_t(setup.print.scale)).bytes();
+// In former files each bit is a part of the paper that a step does not name.
+constexpr uint8_t NoPaper = 15;
+
+int16_t soundScale(int scale) {
+    return int16_t(std::clamp(scale, 10, 400));
 }
 
 // Former programs read no further than the printer's name.
@@ -39,7 +39,7 @@ Bytes toDevice(const Setup &setup) {
     ByteWriter out;
     out.raw(OurMark);
     writeSheet(out, setup);
-    return out.pstr(setup.printer).u8(setup.unsaid).pstr(setup.own).bytes();
+    return out.pstr(setup.printer).u8(setup.hasPaper ? 0 : NoPaper).bytes();
 }
 
 void fromDevice(std::string_view device, Setup &setup) {
@@ -50,33 +50,16 @@ void fromDevice(std::string_view device, Setup &setup) {
     const bool isSound = readSheet(in, read);
     read.printer = in.pstr();
     if (!isSound || !in.ok()) return;
-    read.unsaid = in.u8();
-    read.own = in.pstr();
+    read.hasPaper = (in.u8() & NoPaper) != NoPaper;
     read.print = setup.print;
     setup = read;
-}
-
-int16_t soundScale(int scale) {
-    return int16_t(std::clamp(scale, 10, 400));
-}
-
-Setup withOwnPaper(const Setup &file) {
-    Setup own = file;
-    ByteReader in(file.own);
-    if (!readSheet(in, own)) return file;
-    own.print.portrait = in.u8();
-    own.print.scale = soundScale(in.i16());
-    return own;
-}
-
-void complete(Setup &step, const Setup &file) {
-    const Setup paper = withOwnPaper(file);
-    if (step.unsaid & Setup::Size) std::tie(step.width, step.height) = std::tie(paper.width, paper.height);
-    if (step.unsaid & Setup::Direction) step.print.portrait = paper.print.portrait;
-    if (step.unsaid & Setup::Margins) step.margins = paper.margins;
-    if (step.unsaid & Setup::Scale) step.print.scale = paper.print.scale;
-    if (step.unsaid & Setup::Printer) step.printer = file.printer;
-    step.unsaid = 0;
+    // Some former programs left a script's paper in the file's place, and the file's own behind it.
+    const Bytes own = in.pstr();
+    ByteReader paper(own);
+    if (!readSheet(paper, read)) return;
+    read.print.portrait = paper.u8();
+    read.print.scale = paper.i16();
+    setup = read;
 }
 
 Setup defaults() {
@@ -84,25 +67,6 @@ Setup defaults() {
     if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem)
         setup.width = 612, setup.height = 792;
     return setup;
-}
-
-// Below the solution's folder a PDF's place is told as seen from there: a copied folder has its own.
-Bytes storedPlace(const Document &document, const Bytes &pdf) {
-    const QString seen =
-        QDir(QString::fromStdString(folderForFiles(document))).relativeFilePath(QString::fromStdString(pdf));
-    return seen.startsWith("../") ? pdf : seen.toStdString();
-}
-
-Bytes placeStored(const Document &document, const Bytes &pdf) {
-    if (pdf.empty() || pdf[0] == '/') return pdf;
-    return folderForFiles(document) + '/' + pdf;
-}
-
-Bytes lastPdf(Document &document) {
-    FileSlot own = document.lists(), file = document.read();
-    Bytes pdf;
-    if (!DBBigGet(own, at::LastPdf, pdf)) DBBigGet(file, at::LastPdf, pdf);
-    return pdf;
 }
 
 } // namespace
@@ -126,16 +90,6 @@ Options Setup::options(const Layout &layout) const {
             .sheet = ofLabels ? Sheet() : sheet(),
             .scale = ofLabels ? ofLabels : print.scale,
             .firstNumber = print.firstPageNumber + 1};
-}
-
-bool Setup::operator==(const Setup &other) const {
-    const auto stored = [](const Setup &setup) {
-        const PrintSettings &p = setup.print;
-        return std::tuple(toDevice(setup), p.firstPageNumber, p.printKind, p.blankStyle, p.firstPage,
-                          p.lastPage, p.copies, p.scale, p.portrait, p.allPages, p.toFile, p.collate,
-                          setup.updatesLinks);
-    };
-    return stored(*this) == stored(other);
 }
 
 Answer<Setup> readSetup(FileSlot slot, const Bytes &key) {
@@ -166,29 +120,21 @@ Setup setupOf(Document &document) {
     // A read-only file's own holds until another one is chosen, which lies beside it then.
     FileSlot own = document.lists(), file = document.read();
     const Answer<Setup> chosen = readSetup(own, at::PageSetup);
-    Setup setup = chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
-    setup.pdf = placeStored(document, lastPdf(document));
-    setup.unsaid = 0; // former programs put a step's setup here as it is
-    return setup;
+    return chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
 }
 
 Failure setSetup(Document &document, const Setup &setup) {
-    const Bytes pdf = setup.pdf.empty() ? Bytes() : storedPlace(document, setup.pdf);
-    if (setup == setupOf(document) && pdf == lastPdf(document)) return {};
+    if (setup == setupOf(document)) return {};
     Action action;
-    FileSlot slot = document.lists();
-    if (const Failure failed = writeSetup(slot, at::PageSetup, setup)) return failed;
-    if (!pdf.empty() && !DBBigPut(slot, at::LastPdf, pdf)) return engineFailure();
+    if (const Failure failed = writeSetup(document.lists(), at::PageSetup, setup)) return failed;
     return action.commit();
 }
 
-Failure beginJob(Document &document, Setup &step) {
-    Setup file = setupOf(document);
-    complete(step, file);
-    if (file.own.empty()) file.own = paperOf(file);
-    file.takePaper(step);
-    if (file.own == paperOf(file)) file.own.clear();
-    return setSetup(document, file);
+Setup completed(Document &document, Setup step) {
+    const Setup file = setupOf(document);
+    if (!std::exchange(step.hasPaper, true)) step.takePaper(file);
+    if (step.printer.empty()) step.printer = file.printer;
+    return step;
 }
 
 Kind possibleKind(Document &document, int kind) {

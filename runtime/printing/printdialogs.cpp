@@ -130,19 +130,20 @@ enum PrintItem {
 };
 constexpr int MostPages = 32767;
 
+QString lastFolder; // of a PDF, until the program ends
+
 // Not the name that scripts take: they replace that file unasked.
-Bytes proposedPdf(DocumentWindow &window, const Bytes &last) {
+Bytes proposedPdf(DocumentWindow &window) {
     const Document &document = window.document();
-    const QString folder = QFileInfo(QString::fromStdString(last)).path();
-    if (!last.empty() && last != ownPdf(document) && QFileInfo(folder).isDir()) return last;
-    const QString name = toQString(document.title() + " - " + window.layout().name).replace('/', '-');
-    return folderForFiles(document) + '/' + name.toStdString() + ".pdf";
+    const QString beside = QString::fromStdString(folderForFiles(document)),
+                  name = toQString(document.title() + " - " + window.layout().name).replace('/', '-');
+    return ((QFileInfo(lastFolder).isDir() ? lastFolder : beside) + '/' + name + ".pdf").toStdString();
 }
 
 class PrintDialog {
 public:
-    PrintDialog(DocumentWindow &window, Setup &setup)
-        : m_setup(setup), m_proposed(proposedPdf(window, setup.pdf)),
+    PrintDialog(DocumentWindow &window, Setup &setup, Bytes &pdf)
+        : m_setup(setup), m_pdf(pdf), m_proposed(proposedPdf(window)),
           m_isWritable(!window.document().readOnly()) {
         std::vector<dialogs::Dialog::Choice> kinds = textsOf(KindTexts, 3);
         kinds[pages::FoundRecords - 1].enabled =
@@ -215,7 +216,8 @@ private:
             const bool named = QString::fromStdString(path).endsWith(".pdf", Qt::CaseInsensitive);
             if (!named) path += ".pdf";
             if (named || !QFileInfo::exists(QString::fromStdString(path))) {
-                m_setup.pdf = path;
+                m_pdf = path;
+                lastFolder = QFileInfo(QString::fromStdString(path)).path();
                 return true;
             }
             proposed = path; // the dialog asks whether it may be replaced
@@ -223,6 +225,7 @@ private:
     }
 
     Setup &m_setup;
+    Bytes &m_pdf;
     const Bytes m_proposed;
     bool m_isWritable, m_hasRecords = false;
     dialogs::Dialog m_dialog{620};
@@ -257,9 +260,9 @@ bool askPaper(Setup &setup) {
     return false;
 }
 
-bool askPrint(DocumentWindow &window, Setup &setup) {
+bool askPrint(DocumentWindow &window, Setup &setup, Bytes &pdf) {
     Setup chosen = setup;
-    if (!PrintDialog(window, chosen).run()) return false;
+    if (!PrintDialog(window, chosen, pdf).run()) return false;
     setup = chosen;
     return true;
 }

@@ -37,13 +37,9 @@ Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = setupOf(document);
     if (showsDialog(call)) {
-        const Setup offered = setup;
+        const Text offered = setup.printer;
         if (!askPaper(setup)) return Fail::Stopped;
-        // Who only chooses a printer has not said that a job's paper is the file's.
-        Setup onThatPaper = setup;
-        onThatPaper.takePaper(offered);
-        if (!(onThatPaper == setup)) setup.own.clear();
-        if (const Failure failure = keep(document, offered.printer, setup)) return failure;
+        if (const Failure failure = keep(document, offered, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};
@@ -66,7 +62,7 @@ void tellMissingFiles(DocumentWindow &window) {
     if (!told.empty() && !dialogs::doesScriptHearErrors()) dialogs::noteError(0);
 }
 
-Failure printNow(DocumentWindow &window, const Setup &setup, bool byScript = false) {
+Failure printNow(DocumentWindow &window, const Setup &setup, const Bytes &pdf, bool byScript = false) {
     Document &document = window.document();
     const PrintSettings &print = setup.print;
     if (!print.toFile && !pages::hasPrinter(setup.printer)) return Fail::PrinterMissing;
@@ -86,51 +82,34 @@ Failure printNow(DocumentWindow &window, const Setup &setup, bool byScript = fal
     }
     const std::unique_ptr<Progress> progress = questions().progress(PrintProgress, 0, true);
     pages::Pages pages(document, window.layout(), options);
-    const auto output = print.toFile ? pages::toPdf(setup.pdf) : pages::toPrinter(setup.printer);
+    const auto output = print.toFile ? pages::toPdf(pdf) : pages::toPrinter(setup.printer);
     return pages::print(pages, *output, document.title(), options, range, progress.get());
-}
-
-// What a script's step names is for its own job. Absent: the file's setup holds.
-Answer<Setup> namedByStep(const CommandCall &call) {
-    const Bytes kept = call.options & Step::RestoresSettings ? keptByScript() : Bytes();
-    if (kept.empty()) return {};
-    return pages::readSetup(call.window->document().read(), kept + at::PageSetup);
-}
-
-// What a person has chosen holds from then on, but for what the script's step has named.
-Failure keepPrinted(Document &document, const Text &offered, const Setup &chosen, const Setup &ofFile,
-                    const Answer<Setup> &named) {
-    Setup kept = named ? ofFile : chosen;
-    if (!named) {
-        // What the script prints next without a dialog still goes where the script has said.
-        if (hasBrought(document, Setting::PageSetup)) kept.print.toFile = ofFile.print.toFile;
-        return keep(document, offered, kept);
-    }
-    const bool isNamed = !named->printer.empty() && offered == named->printer;
-    if (!isNamed && chosen.printer != offered) pages::setUsualPrinter(chosen.printer);
-    kept.pdf = chosen.pdf;
-    return pages::setSetup(document, kept);
 }
 
 Failure printCommand(CommandCall &call) {
     Document &document = call.window->document();
-    Answer<Setup> named = namedByStep(call);
-    if (const Failure failure = named ? pages::beginJob(document, *named) : Failure()) return failure;
-    const Setup ofFile = pages::setupOf(document);
-    Setup setup = withPrinter(named ? *named : ofFile);
+    const auto saidBy = [&](const Bytes &script) {
+        return script.empty() ? Answer<Setup>() : pages::readSetup(document.read(), script + at::PageSetup);
+    };
+    // What a step names is for its own job.
+    const Answer<Setup> named = saidBy(call.options & Step::RestoresSettings ? keptByScript() : Bytes());
+    Setup setup = withPrinter(named ? pages::completed(document, *named) : pages::setupOf(document));
+    Bytes pdf = ownPdf(document);
     if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
         const Text offered = setup.printer;
-        setup.pdf = ofFile.pdf;
-        if (!askPrint(*call.window, setup)) return Fail::Stopped;
+        if (!askPrint(*call.window, setup, pdf)) return Fail::Stopped;
         // A paused script goes on with what it had found.
-        if (call.item == Do::Print.item && !isAnyPaused())
-            if (const Failure failure = keepPrinted(document, offered, setup, ofFile, named)) return failure;
+        const bool keeps = call.item == Do::Print.item && !isAnyPaused();
+        if (keeps && !named)
+            if (const Failure failure = keep(document, offered, setup)) return failure;
+        if (keeps && named && named->printer.empty() && setup.printer != offered)
+            pages::setUsualPrinter(setup.printer);
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.
-        setup.print.toFile = setup.print.toFile && (named || hasBrought(document, Setting::PageSetup));
-        setup.pdf = ownPdf(document);
+        const Answer<Setup> said = named ? named : saidBy(broughtFrom(document, Setting::PageSetup));
+        setup.print.toFile = said && said->print.toFile;
     }
-    return printNow(*call.window, setup, call.step != 0);
+    return printNow(*call.window, setup, pdf, call.step != 0);
 }
 
 bool canPrint(const CommandCall &call) {
@@ -146,7 +125,8 @@ void beforePrinting(Refresh wanted) {
 Failure printFile(Document &document) {
     DocumentWindow &window = showDocument(document);
     Setup setup = setupOf(document);
-    return askPrint(window, setup) ? printNow(window, setup) : Failure(Fail::Stopped);
+    Bytes pdf;
+    return askPrint(window, setup, pdf) ? printNow(window, setup, pdf) : Failure(Fail::Stopped);
 }
 
 void install() {

@@ -35,7 +35,7 @@ std::vector<Kept> keptFor(Setting setting) {
     return {};
 }
 
-// "printer" and "print" share one setup, and what "print" names is for its own job.
+// "print" keeps what it names for its own job. Former scripts have the same setup for a "printer" before it.
 bool namesItsJob(const ScriptCall &script) {
     return std::ranges::any_of(*script.steps, [](const Step &step) {
         return step.code == Step::Print && step.options & Step::RestoresSettings;
@@ -44,12 +44,10 @@ bool namesItsJob(const ScriptCall &script) {
 
 Failure bringSetup(StepCall &call, const Bytes &home) {
     Document &document = call.document;
-    Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
-    if (!kept) return {};
-    const Failure failure = pages::beginJob(document, *kept);
-    if (failure || namesItsJob(*call.engine.current())) return failure;
+    const Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
+    if (!kept || namesItsJob(*call.engine.current())) return {};
     call.engine.brought()[{document.id(), Setting::PageSetup}] = home;
-    return pages::setSetup(document, *kept);
+    return pages::setSetup(document, pages::completed(document, *kept));
 }
 
 } // namespace
@@ -100,10 +98,6 @@ Bytes broughtFrom(const Document &document, Setting setting) {
 
 void forgetBrought(const Document &document, Setting setting) {
     Engine::one().brought().erase({document.id(), setting});
-}
-
-bool hasBrought(const Document &document, Setting setting) {
-    return !broughtFrom(document, setting).empty();
 }
 
 } // namespace scripts

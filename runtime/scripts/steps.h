@@ -31,9 +31,8 @@ struct StepCall {
 // Settings of a file of which a script may keep its own copy. A step with Step::RestoresSettings puts that
 // copy over the file's before it runs; an import reads it where it is, and leaves people their own.
 enum class Setting : uint8_t { None, SortOrder, Requests, PageSetup, ImportOrder, ExportOrder };
-// Whether the scripts that run now have done so: else the file's settings may be a person's choice.
-bool hasBrought(const Document &document, Setting setting);
-// Below which their file keeps what they have brought last; empty: they have brought nothing.
+// Below which its file keeps what the scripts that run now have brought last. Empty: they have brought
+// nothing, and the file's settings may be a person's choice.
 Bytes broughtFrom(const Document &document, Setting setting);
 void forgetBrought(const Document &document, Setting setting); // a person has chosen otherwise
 // Below which its file keeps the copies of the script that runs; empty: there is none.

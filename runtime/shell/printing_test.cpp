@@ -118,10 +118,6 @@ layout Tasti
     EXPECT_EQ(answers.reports[0].code, Fail::PrinterMissing);
     EXPECT_FALSE(QFile::exists(path));
     EXPECT_FALSE(QFile::exists(own));
-
-    // The script's own page setup is the file's from then on.
-    run(program, "Stampa");
-    EXPECT_FALSE(pages::setupOf(program.document()).print.portrait);
 }
 
 TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
@@ -177,6 +173,7 @@ TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
         EXPECT_EQ(printed, record) << why;
         EXPECT_EQ(program.window().cursor().number(), 2) << why;
     };
+    expectPrinted(2, "nobody has turned a page");
     ASSERT_TRUE(program.window().goToPage(4));
     expectPrinted(4, "its page");
     run(program, "Esce");
@@ -216,14 +213,12 @@ script Chiede
 script Tutti
   print found records
 script Prepara
-  printer scale 73 without dialog
+  printer on Etichette current record copies 3 without dialog
   print on Etichette current record copies 3 without dialog
   print without dialog
 script Aspetta
   pause
   print without dialog
-script Intero
-  print A5 landscape without dialog
 paper A4 scale 73 margins 20 20 20 20
 )");
     Answers answers;
@@ -268,7 +263,7 @@ paper A4 scale 73 margins 20 20 20 20
     scripts::runToEnd();
     expectUsual(7, "a person, during a pause");
     run(program, "Prepara");
-    expectUsual(9, "a step behind one that sets up the paper");
+    expectUsual(9, "a step that shares its setup with a printer's, as former ones do");
 
     {
         pages::setUsualPrinter("Manca");
@@ -279,14 +274,9 @@ paper A4 scale 73 margins 20 20 20 20
         run(program, "Tutti");
     }
     EXPECT_EQ(pages::usualPrinter(), queue.Other) << "the step has named none";
-
-    run(program, "Intero");
-    const pages::Setup setup = pages::setupOf(program.document());
-    EXPECT_EQ(std::pair(setup.sheet().width, setup.print.scale), std::pair(595, int16_t(100)))
-        << "a step that names its paper begins from nothing, and the paper stays";
 }
 
-TEST(Printing, AStepThatSaysNothingOfThePaperPrintsOnThatOfThePerson) {
+TEST(Printing, PrintNamesThePaperOfItsJobAndPrinterThatOfTheFile) {
     const printers::TestQueue queue;
     Program program((std::string(People) + R"(
 script Scheda
@@ -295,50 +285,39 @@ script Largo
   print landscape current record without dialog
 script Etichette
   printer on Etichette without dialog
-script Bollini
-  printer on Etichette without dialog
-  print A5 landscape current record without dialog
+script Gira
+  printer landscape without dialog
 )")
                         .c_str());
     pages::setUsualPrinter(queue.Name);
-    const auto paper = [&] {
-        const pages::Setup setup = pages::setupOf(program.document());
-        return std::tuple(setup.sheet().width, setup.sheet().height, int(setup.print.scale), setup.printer);
-    };
-    const auto choosePaper = [&](int scale) {
-        User user({[&] {
-            dialogs::item(6)->setProperty("text", scale);
+    {
+        User user({[] {
+            dialogs::item(6)->setProperty("text", 73);
             dialogs::click(1);
         }});
         program.choose(2, 3);
-    };
-    choosePaper(73);
-    run(program, "Scheda");
-    EXPECT_EQ(paper(), std::tuple(595, 842, 73, ""));
-    run(program, "Stampa");
-    EXPECT_EQ(paper(), std::tuple(595, 420, 100, "")) << "its paper stays";
-    run(program, "Largo");
-    EXPECT_EQ(paper(), std::tuple(842, 595, 73, "")) << "but no other step takes it for the file's";
-    program.restart();
-    run(program, "Bollini");
-    EXPECT_EQ(paper(), std::tuple(595, 420, 100, ""));
-    run(program, "Scheda");
-    EXPECT_TRUE(queue.last().contains("/MediaBox [0 0 595.000000 842.000000]"));
-    EXPECT_EQ(paper(), std::tuple(595, 842, 73, ""));
-    run(program, "Stampa");
-    run(program, "Etichette");
-    EXPECT_EQ(paper(), std::tuple(595, 842, 73, "Etichette"));
-    run(program, "Stampa");
-    choosePaper(100);
-    run(program, "Scheda");
-    EXPECT_EQ(paper(), std::tuple(595, 842, 73, "Etichette")) << "the person has left the paper alone";
-    run(program, "Stampa");
-    choosePaper(80);
-    run(program, "Scheda");
-    EXPECT_EQ(paper(), std::tuple(595, 420, 80, "Etichette")) << "now the person has chosen it";
+    }
+    const struct {
+        const char *script, *printed;
+        std::tuple<int, int, int, Text> ofFile; // width, height, scale, printer
+    } cases[] = {{"Scheda", "595.000000 842", {595, 842, 73, ""}},
+                 {"Stampa", "595.000000 420", {595, 842, 73, ""}},
+                 {"Largo", "842.000000 595", {595, 842, 73, ""}},
+                 {"Scheda", "595.000000 842", {595, 842, 73, ""}},
+                 {"Etichette", "595.000000 842", {595, 842, 73, "Etichette"}},
+                 {"Gira", "595.000000 842", {842, 595, 100, "Etichette"}},
+                 {"Scheda", "842.000000 595", {842, 595, 100, "Etichette"}}};
+    for (const auto &[script, printed, ofFile] : cases) {
+        SCOPED_TRACE(script);
+        run(program, script);
+        const pages::Setup setup = pages::setupOf(program.document());
+        EXPECT_EQ(std::tuple(setup.sheet().width, setup.sheet().height, setup.print.scale, setup.printer),
+                  ofFile);
+        EXPECT_TRUE(queue.last().contains(QByteArray("/MediaBox [0 0 ") + printed)) << "printed last";
+    }
 }
 
-TEST(Printing, APdfIsProposedWhereItsSolutionLies) {
+TEST(Printing, APdfIsProposedBesideItsSolutionThenWhereTheLastOneWent) {
     Program program(People);
     const QDir folder = QFileInfo(program.path().c_str()).dir();
     const auto print = [&](const QString &chosen) {
@@ -359,17 +338,10 @@ TEST(Printing, APdfIsProposedWhereItsSolutionLies) {
         return folder.relativeFilePath(answers.proposed).toStdString();
     };
     folder.mkpath("Carta");
-    folder.mkpath("Nuovo/Carta");
-    print(folder.filePath("Carta/2025.pdf"));
-    program.end();
-    const QString copy = folder.filePath("Nuovo/Prova.TB3");
-    ASSERT_TRUE(QFile::copy(program.path().c_str(), copy));
-    program.start();
-    program.shell().open({copy});
-    program.settle();
-    EXPECT_EQ(print(folder.filePath("Nuovo/Carta/2025.pdf")), "Nuovo/Carta/2025.pdf");
-    QDir(folder.filePath("Nuovo/Carta")).removeRecursively();
-    EXPECT_EQ(print(folder.filePath("Nuovo/a.pdf")), "Nuovo/Prova - Scheda.pdf");
+    EXPECT_EQ(print(folder.filePath("Carta/2025.pdf")), "Prova - Scheda.pdf");
+    EXPECT_EQ(print(folder.filePath("Carta/2026.pdf")), "Carta/Prova - Scheda.pdf");
+    QDir(folder.filePath("Carta")).removeRecursively();
+    EXPECT_EQ(print(folder.filePath("a.pdf")), "Prova - Scheda.pdf");
 }
 
 TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {

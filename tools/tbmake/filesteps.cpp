@@ -155,14 +155,21 @@ void completeExport(Reader &it) {
 }
 
 void readStepPaper(Reader &it) {
-    const Words said = it.words;
-    pages::Setup passed;
-    bool says = false;
-    while (readPaper(it.words, passed))
-        says = true;
-    if (!says) return;
-    it.kept.paper.emplace(setupSaid(it.place, {said}), std::vector<Words>{said});
-    it.step.options |= Step::RestoresSettings;
+    Words said = it.words;
+    pages::Setup setup;
+    setup.hasPaper = false;
+    setup.width = 0;
+    while (readPaper(it.words, setup))
+        it.step.options |= Step::RestoresSettings;
+    if (!(it.step.options & Step::RestoresSettings)) return;
+    if (setup.width == 0) { // without a size, what is said changes the file's paper
+        setup = {};
+        setup.hasPaper = false;
+        setup.takePaper(pages::readSetup(it.place.document.lists(), at::PageSetup).valueOr({}));
+        while (readPaper(said, setup)) {
+        }
+    }
+    it.kept.paper = setup;
 }
 
 } // namespace maker

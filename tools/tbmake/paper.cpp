@@ -25,11 +25,10 @@ bool readPaper(Words &words, pages::Setup &setup) {
         const QSize points = QPageSize::sizePoints(size);
         setup.width = points.width();
         setup.height = points.height();
-        setup.unsaid = 0;
+        setup.hasPaper = true;
         return true;
     }
     PrintSettings &print = setup.print;
-    const auto said = [&](pages::Setup::Part part) { setup.unsaid &= uint8_t(~part); };
     for (const auto &[name, kind] : Kinds) {
         if (!words.take(name)) continue;
         print.printKind = kind;
@@ -37,11 +36,10 @@ bool readPaper(Words &words, pages::Setup &setup) {
     }
     if (words.take("landscape")) {
         print.portrait = false;
-        said(pages::Setup::Direction);
-    } else if (words.take("on")) {
+        setup.hasPaper = true;
+    } else if (words.take("on"))
         setup.printer = words.text("the printer's name");
-        said(pages::Setup::Printer);
-    } else if (words.take("to file"))
+    else if (words.take("to file"))
         print.toFile = true;
     else if (words.take("collated"))
         print.collate = true;
@@ -51,10 +49,10 @@ bool readPaper(Words &words, pages::Setup &setup) {
         setup.updatesLinks = true;
     else if (words.take("scale")) {
         print.scale = int16_t(words.number("the scale in percent"));
-        said(pages::Setup::Scale);
+        setup.hasPaper = true;
     } else if (words.take("margins")) {
         setup.margins = readMargins(words);
-        said(pages::Setup::Margins);
+        setup.hasPaper = true;
     } else if (words.take("first number"))
         print.firstPageNumber = words.number("the first page's number") - 1;
     else if (words.take("copies"))
@@ -66,26 +64,6 @@ bool readPaper(Words &words, pages::Setup &setup) {
     } else
         return false;
     return true;
-}
-
-// A step that names its paper says all of it; another one prints on what the file has by then. What it has
-// now is for former programs.
-pages::Setup setupSaid(const Place &place, const std::vector<Words> &said) {
-    const auto followed = [&](pages::Setup setup) {
-        for (Words words : said)
-            while (readPaper(words, setup)) {
-            }
-        return setup;
-    };
-    pages::Setup ofFile;
-    // Where the file has none, the paper usual in this computer's country is not what its readers have.
-    if (const Answer<pages::Setup> own = pages::readSetup(place.document.lists(), at::PageSetup)) {
-        ofFile.takePaper(*own);
-        ofFile.printer = own->printer;
-    }
-    ofFile.unsaid = pages::Setup::Every;
-    const pages::Setup setup = followed(ofFile);
-    return setup.unsaid & pages::Setup::Size ? setup : followed({});
 }
 
 void makePaper(Place &place, const Line &line) {

@@ -31,8 +31,7 @@ struct Reader {
 };
 
 // Puts what a step keeps with what its script keeps. A mistake when the script keeps another one of the kind.
-void share(const Place &place, KeptSettings &all, const KeptSettings &own, const Step &step,
-           const Line &line);
+void share(KeptSettings &all, const KeptSettings &own, const Line &line);
 
 // ---- What steps need. `Read` functions, so that the table can name them.
 

@@ -188,49 +188,24 @@ void shareOne(std::optional<Setting> &all, const std::optional<Setting> &own, co
     if (own) all.emplace(*own);
 }
 
-// "printer" may say something of the paper, and the first "print" behind it the rest.
-void sharePaper(const Place &place, std::optional<KeptSettings::Paper> &all,
-                const std::optional<KeptSettings::Paper> &own, bool prints, const Line &line) {
-    if (all && own) {
-        const auto joined = [&](std::vector<Words> said, const std::vector<Words> &with) {
-            for (const Words &words : with)
-                said.push_back(words);
-            return KeptSettings::Paper{setupSaid(place, said), said, all->isPrinted};
-        };
-        const KeptSettings::Paper both = joined(all->said, own->said);
-        const auto values = [](pages::Setup setup) { // said or not
-            setup.unsaid = 0;
-            return std::optional(setup);
-        };
-        std::optional<pages::Setup> before = values(all->setup);
-        const bool agree = prints && !all->isPrinted && both.setup == joined(own->said, all->said).setup;
-        shareOne(before, values(agree ? all->setup : both.setup), "page setup", line);
-        all.emplace(both);
-    } else if (own) {
-        all.emplace(*own);
-    }
-    if (all) all->isPrinted |= prints;
-}
-
 } // namespace
 
-void share(const Place &place, KeptSettings &all, const KeptSettings &own, const Step &step,
-           const Line &line) {
+void share(KeptSettings &all, const KeptSettings &own, const Line &line) {
     shareOne(all.sortOrder, own.sortOrder, "order to sort by", line);
     shareOne(all.requests, own.requests, "set of requests to find with", line);
     shareOne(all.import, own.import, "way to import", line);
     shareOne(all.exports, own.exports, "way to export", line);
-    sharePaper(place, all.paper, own.paper, step.code == Step::Print, line);
+    shareOne(all.paper, own.paper, "page setup", line);
 }
 
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line) {
     const Bytes own = at::Scripts + script;
     FileSlot slot = place.document.write();
     if (settings.sortOrder) demand(writeSortOrder(slot, own + at::SortFields, *settings.sortOrder), line);
-    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, settings.paper->setup), line);
+    if (settings.paper) demand(pages::writeSetup(slot, own + at::PageSetup, *settings.paper), line);
     FileSlot lists = place.document.lists();
     // What a step leaves to the file is not to depend on the country of the computer that prints.
-    if (settings.paper && settings.paper->setup.unsaid && !pages::readSetup(lists, at::PageSetup))
+    if (settings.paper && !settings.paper->hasPaper && !pages::readSetup(lists, at::PageSetup))
         demand(pages::writeSetup(lists, at::PageSetup, {}), line);
     // The others are written to the file's own places, and move from there.
     const auto keep = [&](const Bytes &key, const Failure &written) {

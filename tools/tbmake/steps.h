@@ -13,11 +13,6 @@ namespace maker {
 
 // With a script, for its steps: one of each. Steps may share it, but none takes another's away.
 struct KeptSettings {
-    struct Paper {
-        pages::Setup setup;
-        std::vector<Words> said = {}; // from which it came
-        bool isPrinted = false;
-    };
     struct Import {
         exchange::ImportSettings settings;
         exchange::ImportOrder order;
@@ -30,7 +25,7 @@ struct KeptSettings {
     };
     std::optional<SortOrder> sortOrder;
     std::optional<std::vector<Request>> requests;
-    std::optional<Paper> paper;
+    std::optional<pages::Setup> paper;
     std::optional<Import> import;
     std::optional<Export> exports;
 
@@ -41,9 +36,8 @@ Step readStep(Place &place, const Line &line); // a single one, as buttons have 
 void keepSettings(Place &place, const Bytes &script, const KeptSettings &settings, const Line &line);
 
 bool readPaper(Words &words, pages::Setup &setup); // its next words; false when they are about something else
-pages::Setup setupSaid(const Place &place, const std::vector<Words> &said); // by steps
-Bytes readFormula(Place &place, Words &words); // the rest of the line, as steps store it
-Bytes readLayout(Place &place, Words &words);  // its key
+Bytes readFormula(Place &place, Words &words);     // the rest of the line, as steps store it
+Bytes readLayout(Place &place, Words &words);      // its key
 Bytes readScript(Document &document, Words &words);
 
 } // namespace maker

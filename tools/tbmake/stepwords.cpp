@@ -331,7 +331,7 @@ Step readStep(Place &place, const Line &line, KeptSettings &settings) {
         completeExport(reader);
         if (!isKeptWhole(step))
             words.mistake("a step cannot keep all that: go to the field in a step before it.");
-        share(place, settings, own, step, line);
+        share(settings, own, line);
         return step;
     }
     std::string all = "if, else, loop, exit loop if";
