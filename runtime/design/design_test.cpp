@@ -397,14 +397,16 @@ TEST(Design, LabelsFitThePaper) {
         enlarged.parts[0].height = int16_t(std::lround(sheet.height() * 100.0 / scale));
         EXPECT_EQ(setup.options(enlarged).scale, scale);
         EXPECT_EQ(setup.options(own).scale, scale) << "sizes of one's own are for any paper";
-        for (const Layout &labels : {sheet, make({[] { click(1); }})}) {
+        Layout narrower = sheet;
+        narrower.header.columnWidth -= 2;
+        for (const Layout &labels : {sheet, narrower, make({[] { click(1); }})}) {
             pages::Options options = setup.options(labels);
             EXPECT_EQ(options.scale, 100);
             EXPECT_EQ(options.sheet.width, 595);
             options.kind = pages::EmptyForm;
             const Rect16 room = pages::Pages(designer.document(), labels, options).printable(1);
             EXPECT_EQ(room.height() / labels.height(), 7);
-            EXPECT_EQ(room.width(), 3 * labels.header.columnWidth);
+            EXPECT_EQ(room.width(), 3 * sheet.header.columnWidth);
         }
     }
     Layout forA3 = sheet;

@@ -19,10 +19,11 @@ int scaleOfLabels(const Layout &layout, int usual) {
         const auto height = [&](int scale) {
             return off(layout.parts[0].height * scale / 100.0, sheet.height);
         };
-        const auto all = [&](int scale) {
-            return height(scale) + off(header.columnWidth * scale / 100.0, sheet.step);
+        const auto last = [&](int scale) { // of all labels, which is off most
+            return height(scale) * sheet.down +
+                   off(header.columnWidth * scale / 100.0, sheet.step) * sheet.across;
         };
-        const int scale = all(usual) < all(100) ? usual : 100;
+        const int scale = last(usual) < last(100) ? usual : 100;
         const double step = sheet.step / 100.0 * PointsPerCentimetre;
         if (header.columns == sheet.across && height(scale) < Rounded &&
             off(header.margins.left, sheet.left) < Moved && off(header.margins.top, sheet.top) < Moved &&
