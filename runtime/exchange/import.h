@@ -45,7 +45,8 @@ Failure writeImportOrder(Document &document, const ImportOrder &order,
 Answer<std::vector<Column>> headingsOf(RowReader &rows);
 bool mayBeNames(const std::vector<Column> &headings);
 bool nameFields(Document &document, const std::vector<Column> &headings); // one at least
-// Whether values of a first row name the columns: fields, or all those that the last order takes.
+// Whether values of a first row name the columns: fields, or all those that the last order takes. After an
+// import that replaced records by a list with names, others may be names too.
 bool areNames(Document &document, const std::vector<Column> &headings);
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };

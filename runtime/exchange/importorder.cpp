@@ -114,7 +114,8 @@ std::map<size_t, Text> formerHeadings(Document &document) {
     size_t row = 0;
     for (Bytes key; DBNext(list, key, entry); ++row)
         if (entry.size() > 1 && entry[0] != 0)
-            headings[row] = DBGet(below, key + at::imported::Heading, heading) ? heading : Text();
+            headings[row] =
+                DBGet(below, key + at::imported::Heading, heading) ? headingOf({.name = heading}) : Text();
     return headings;
 }
 
@@ -207,7 +208,9 @@ bool areNames(Document &document, const std::vector<Column> &headings) {
     for (const auto &[row, heading] : formerHeadings(document))
         if (!heading.empty()) former.insert(heading);
     std::ranges::transform(headings, std::inserter(now, now.end()), headingOf);
-    return !former.empty() && std::ranges::includes(now, former);
+    // Who replaced records was asked about such a line.
+    return !former.empty() && (std::ranges::includes(now, former) ||
+                               (importSettings(document).replaces && mayBeNames(headings)));
 }
 
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,

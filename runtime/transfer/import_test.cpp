@@ -334,7 +334,7 @@ script Importa
 
 // Two lists in turn, one with names and one without.
 TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
-    Importing solution;
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
     const std::string named = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
                       nameless = solution.put("b.csv", "Neri,1/2/1980\n");
     const auto mark = press(Qt::Key_Space), last = press(Qt::Key_End),
@@ -356,6 +356,11 @@ TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
         EXPECT_EQ(import(nameless), "Nome/Nascita/Anni/");
         EXPECT_EQ(solution.shown(), "Neri /");
     }
+    EXPECT_EQ(import(named, {[] { click(8); }}), "Nome/Anni/Nascita/"); // replaces records
+    const int before = solution.document().recordCount();
+    solution.answers.files = {nameless};
+    solution.run("Subito");
+    EXPECT_EQ(solution.document().recordCount(), before + 1) << "that list's were added";
 }
 
 TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
@@ -460,14 +465,17 @@ TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
         const char *first;
         int answer; // whether it has names in its first line
         const char *second, *shown;
+        bool asks = false;
     } cases[] = {
         {"Eta 2026;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1,
          "Eta 2027;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n", "Rossi 32/Bianchi 22/"},
+        {"Eta;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1, "Eta;Nato;Socio\n32;;Rossi\n22;;Bianchi\n",
+         "Rossi 31/Bianchi 21/", true},
         {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
         {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
     };
-    for (const auto &[first, answer, second, shown] : cases) {
-        SCOPED_TRACE(first);
+    for (const auto &[first, answer, second, shown, asks] : cases) {
+        SCOPED_TRACE(second);
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
         solution.answers.choices = {answer};
         {
@@ -475,6 +483,9 @@ TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
             solution.import(solution.put("a.csv", first));
         }
         solution.answers.files = {solution.put("a.csv", second)};
+        std::vector<std::function<void()>> acts;
+        if (asks) acts.push_back([] { click(2); });
+        User user(acts);
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), 2);

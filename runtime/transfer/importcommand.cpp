@@ -200,8 +200,10 @@ private:
         if (!m_asks || m_isScripts) return {};
         if (!m_script.empty()) forgetBrought(m_document, Setting::ImportOrder);
         m_settings.byNames = false; // the person has paired them
+        ImportSettings settings = m_settings;
+        if (m_keepsOrder) settings.replaces = exchange::importSettings(m_document).replaces; // belongs to it
         Action action;
-        if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
+        if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
         if (!m_keepsOrder)
             if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.headings))
                 return failure;
