@@ -343,6 +343,7 @@ TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
                  {false, true, false},
                  {false, true, true},
                  {true, false, false, "Ordini 2027.TB3"},
+                 {false, false, false, "Ordini 2027.TB3"},
                  {false, false, false, "Ordini copia.TB3"},
                  {false, true, false, "Ordini copia 2.TB3"},
                  {false, false, false, "Ordini vuoto.TB3"}};

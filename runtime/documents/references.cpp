@@ -103,20 +103,24 @@ QString formerFolder(const Reference &reference) {
     return QDir::cleanPath(folder);
 }
 
-// What lay there belongs to the original while that is still in its place, with the same name or without what
-// that of a saved copy ends in: this one is a copy.
+// What the names of a solution and its copies share: "Ordini 2026", "Ordini 2027", "Ordini copia 2".
+QString commonName(const QFileInfo &file) {
+    QString name = file.completeBaseName();
+    for (const int suffix : {CloneSuffix, CopySuffix})
+        name = name.left(name.lastIndexOf(toQString(resources::GetIndString(CopyTexts, suffix)).trimmed()));
+    name.removeIf([](QChar each) { return !each.isLetter(); });
+    return (name + '.' + file.suffix()).toLower();
+}
+
+// What lay there belongs to the original while that is still in its place: this one is a copy.
 bool belongsToOriginal(const Reference &reference, const Document &document) {
     const QString folder = formerFolder(reference);
     if (folder.isEmpty()) return false;
     const QFileInfo copy(QString::fromStdString(document.path()));
-    QString name = copy.completeBaseName();
-    for (const int suffix : {CloneSuffix, CopySuffix})
-        name = name.left(name.lastIndexOf(toQString(resources::GetIndString(CopyTexts, suffix))));
-    for (const QString &each : {copy.fileName(), name + '.' + copy.suffix()}) {
-        const QFileInfo original(entry(folder, toText(each)));
-        if (original.exists()) return original != copy; // people leave links to what they move
-    }
-    return false;
+    const QString common = commonName(copy);
+    return std::ranges::any_of(QDir(folder).entryInfoList(QDir::Files), [&](const QFileInfo &each) {
+        return commonName(each) == common && each != copy; // people leave links to what they move
+    });
 }
 
 } // namespace

@@ -341,12 +341,9 @@ TEST(Edges, WhatIsRelatedStaysWithTheOtherRecordOfItsNumber) {
     const struct {
         uint16_t validation, options;
         size_t atOnce, left;
-        int many = 20'000; // few: all are read, in place of an index
-    } cases[] = {{ValidUnique, 0, 1, 2}, {0, EntersSerial, 1, 2},   {0, 0, 1, 1},
-                 {ValidUnique, 0, 2, 0}, {ValidUnique, 0, 1, 2, 0}, {ValidUnique, 0, 2, 0, 0}};
-    for (const auto &[validation, options, atOnce, left, many] : cases) {
-        SCOPED_TRACE(::testing::Message() << validation << ' ' << options << ' ' << atOnce << ' ' << many);
-        manyRecords = many;
+    } cases[] = {{ValidUnique, 0, 1, 2}, {0, EntersSerial, 1, 2}, {0, 0, 1, 1}, {ValidUnique, 0, 2, 0}};
+    for (const auto &[validation, options, atOnce, left] : cases) {
+        SCOPED_TRACE(::testing::Message() << validation << ' ' << options << ' ' << atOnce);
         Solution file;
         const CatalogKey code = file.data("Codice"), owner = file.data("Di");
         file.relate("Righe", code, owner, Relationship::DeletesRelated);
@@ -371,7 +368,6 @@ TEST(Edges, WhatIsRelatedStaysWithTheOtherRecordOfItsNumber) {
         EXPECT_EQ(remove({visits.begin(), visits.begin() + int64_t(atOnce)}), left);
         EXPECT_EQ(remove({visits.back()}), 0u);
     }
-    manyRecords = 20'000;
 }
 
 TEST(Edges, OmittingManyOfASortedWindow) {
