@@ -103,7 +103,7 @@ protected:
         if (event->type() == QEvent::WindowBlocked) holding = false; // what waits now is a dialog
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
-        const bool waits = polling || holding || overtakes(*event), busy = waits || tracking;
+        const bool waits = polling || holding || overtakes(*receiver, *event), busy = waits || tracking;
         // Hit before the program came to look at the click that has closed the menu: there it would choose a
         // command unseen.
         if (event->type() == QEvent::KeyPress && !waits && isClosedMenu(*receiver)) {
@@ -175,9 +175,11 @@ private:
     int toGive = 0;                // on their way back
     const QEvent *given = nullptr; // the last that came
 
-    // New, while others are on their way: it queues up behind them. Commands are never spontaneous.
-    bool overtakes(const QEvent &event) const {
-        return toGive > 0 && (event.spontaneous() || (event.type() == QEvent::Shortcut && &event != given));
+    // New, while others are on their way: it queues up behind them. Widgets get nothing new, but what their
+    // window passes on; and commands are never spontaneous.
+    bool overtakes(const QObject &receiver, const QEvent &event) const {
+        const bool isCommand = event.type() == QEvent::Shortcut;
+        return toGive > 0 && (isCommand ? &event != given : receiver.isWindowType() && event.spontaneous());
     }
 
     void send(QObject *receiver, const Held &h) {
@@ -211,7 +213,7 @@ private:
                         mouse ? mouse->globalPosition() : QPointF(),
                         holding,
                         {}});
-        if (overtakes(*event)) release();
+        if (overtakes(*receiver, *event)) release();
         return true;
     }
 };

@@ -227,7 +227,7 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
         QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, {}, {}, true);
         QCoreApplication::sendEvent(window.widget(), &held);
     })) << "it was pressed for something else";
-    QTest::keyClick(window.widget(), Qt::Key_D); // the others are on their way
+    QTest::keyClick(frame.windowHandle(), Qt::Key_D); // the others are on their way
     pumpEvents(3);
     EXPECT_EQ(typed, "bcd");
 }
@@ -236,10 +236,12 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
     Window window(WindowKind::Document, area);
     window.show();
     window.select();
+    window.frame()->resize(300, 200);
     auto *field = new QLineEdit(&frame);
     field->setGeometry(400, 300, 100, 30);
     field->show();
     pumpEvents(2);
+    const QPoint inWindow = window.widget()->mapTo(&frame, QPoint(80, 80));
     std::string log;
     Menus::chosen = [&](Command, bool) { log += "command "; };
     Menus::setKeys(&frame, {{"Ctrl+W", {2, 23}}});
@@ -254,7 +256,8 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
         QInputMethodEvent composed;
         composed.setCommitString(QString::fromUtf8("ê"));
         QCoreApplication::sendEvent(window.widget(), &composed);
-        QTest::mouseClick(window.widget(), Qt::LeftButton, {}, {20, 20});
+        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, inWindow);
+        QTest::keyClick(frame.windowHandle(), Qt::Key_X); // is for what was clicked
         QTest::keyClick(frame.windowHandle(), Qt::Key_W, Qt::ControlModifier);
         QTest::mousePress(frame.windowHandle(), Qt::LeftButton, {}, {450, 310});
         QTest::mouseRelease(frame.windowHandle(), Qt::LeftButton, {}, {450, 350}); // each where it was
@@ -264,7 +267,7 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
     EXPECT_EQ(log, "");
     EXPECT_FALSE(field->hasFocus());
     pumpEvents(3);
-    EXPECT_EQ(log, "key click command ");
+    EXPECT_EQ(log, "key click key command ");
     EXPECT_TRUE(field->hasFocus());
 
     // A command does not come in between while the mouse is followed either.
