@@ -41,7 +41,7 @@ private:
     archive::DatabasePtr db_;
 };
 
-// Notes the archive as the one used last.
+// Notes the archive as the one used last, but for a safety copy: it was opened to look at it.
 void RicordaArchivio(const QString &path);
 
 // ---- The open archive's own settings (table CFG)

@@ -622,6 +622,8 @@ TEST_F(ArchivesTest, ACopiedProgramFolderOpensItsOwnArchive) {
     QDir::setCurrent(folder.path()); // a file of the same name where the program was started from
     RicordaArchivio(own);
     EXPECT_FALSE(get("db_LastNameOpen").contains(programFolder()));
+    RicordaArchivio(path("copie/casa.mdb"));
+    ASSERT_TRUE(get("db_LastNameOpen").endsWith("museo.mdb")) << "a safety copy is opened to look at it";
     EXPECT_EQ(bManArc(Apertura::DaImpostazioni, {}, false).path, own);
 
     set("db_DirArc", ".");

@@ -65,6 +65,8 @@ ConEsc::~ConEsc() {
 }
 
 void RicordaArchivio(const QString &path) {
+    const QString folder = QFileInfo(path).path() + '/';
+    if (folder == CartellaCopie() && folder != CartellaArchivi()) return;
     bScriviStr(scfIni("ManArc"), "db_LastNameOpen", sPercorsoIni(path));
 }
 
