@@ -320,8 +320,7 @@ bool Edit::isSelected() const {
 }
 
 bool Edit::isName(const Text &typed) const {
-    const QString name = toQString(typed).trimmed();
-    return !isText() && !name.isEmpty() && name[0].isLetter();
+    return !isText() && std::ranges::any_of(toQString(typed), [](QChar one) { return one.isLetter(); });
 }
 
 bool Edit::hasLines() const {

@@ -77,7 +77,7 @@ struct Edit : LiveField {
     bool hasLines() const;                      // it is high enough for texts of several lines
     bool isValue() const;                       // it is typed anew rather than continued
     bool isSelected() const;                    // all of it, or there is nothing yet
-    bool isName(const Text &typed) const;       // nobody's number begins with a letter: it is a row's name
+    bool isName(const Text &typed) const;       // nobody's number has letters: it is a row's name
     std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;

@@ -801,12 +801,15 @@ table Codice | Nome
   7 | Galleria Blu
   2 | Pane 1 kg
   3 | Pane 2 kg
+  8 | 3M Italia
 )");
     const struct {
         const char *field, *typed;
         std::vector<Qt::Key> then;
         const char *after;
     } cases[] = {{"Cliente", "serra", {}, "40"},
+                 {"Cliente", "3m", {}, "8"},
+                 {"Cliente", "3m", {Qt::Key_Return}, "8"},
                  {"Cliente", "galleria b", {}, "7"},
                  {"Cliente", "serra", {Qt::Key_Down}, "41"},
                  {"Cliente", "serra", {Qt::Key_Escape}, "40"},
