@@ -105,10 +105,11 @@ void moveBy(Layout &layout, const Selection &selection, int dh, int dv) {
     arrange(layout);
 }
 
-// The portal in whose row a block stands. -1: none. Where one lies on another, it is the one that the block's
-// fields are related through, else the next one behind it.
+// The portal that a block goes with: the one that its fields are related through, else the next one behind
+// it. What a portal was put down on stays, but for a button: outside it would mean the whole record. -1:
+// none.
 static int portalOf(const Layout &layout, const Block &block) {
-    int found = -1;
+    int behind = -1;
     for (int i = 0; i < int(layout.objects.size()); ++i) {
         if ((i >= block.first && i <= block.last) || !beginsInRow(layout, i, block.last)) continue;
         const auto isIts = [&](const LaidObject &object) {
@@ -117,9 +118,10 @@ static int portalOf(const Layout &layout, const Block &block) {
         };
         if (std::any_of(layout.objects.begin() + block.first, layout.objects.begin() + block.last + 1, isIts))
             return i;
-        if (i < block.first || found < 0) found = i;
+        const bool isButton = layout.objects[size_t(block.last)].stepCode;
+        if (i < block.first || (isButton && behind < 0)) behind = i;
     }
-    return found;
+    return behind;
 }
 
 void followPortals(const Layout &before, Layout &layout) {

@@ -420,6 +420,12 @@ TEST_F(LayoutMode, WhatStandsInAPortalsRowsGoesWhereItIsMoved) {
     select({0});
     editor().moveBy(0, -60);
     EXPECT_EQ(layout().objects[0].portal, -1) << "alone it leaves the row";
+    const int down = apart.top - 6 - portal.top, right = apart.left - 6 - portal.left;
+    select({Row});
+    editor().moveBy(right, down);
+    EXPECT_EQ(layout().objects[1].portal, Row);
+    editor().moveBy(-right, -down);
+    EXPECT_EQ(rect(1), apart) << "the portal was put down on it";
 }
 
 TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
@@ -433,8 +439,9 @@ TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
         addPortal(layout, through("Stessi"), Portal, 4);
         layout.objects[0].rect = {250, 122, 300, 145}; // sticks out of its row
         layout.objects[0].relationship = layout.objects[Apart].relationship;
+        layout.objects[1].rect = {300, 100, 340, 110};
     });
-    const Rect16 field = rect(0);
+    const Rect16 field = rect(0), label = rect(1);
     editor().select({id(Apart)});
     editor().moveBy(0, 100);
     EXPECT_EQ(layout().objects[0].portal, Row) << "both have it in their row";
@@ -444,6 +451,13 @@ TEST_F(LayoutMode, APortalTakesOnlyItsOwnAlong) {
     editor().moveBy(0, -100);
     editor().moveBy(0, 100);
     EXPECT_EQ(rect(0), field) << "which leaves it there";
+
+    editor().select({id(Apart)});
+    for (int i = 0; i < 30; ++i)
+        designer.key(Qt::Key_Up);
+    EXPECT_EQ(rect(Apart).top, Portal.top - 30);
+    EXPECT_EQ(rect(0), offsetRect(field, 0, -30));
+    EXPECT_EQ(rect(1), label) << "it was met on the way";
 }
 
 // On the line, a button that deletes a row would delete the whole record.
@@ -452,6 +466,7 @@ TEST_F(LayoutMode, WhatBeginsOnAPortalsLineIsTheRowsButForShapes) {
     constexpr int Row = 2, Frame = 3, Line = 4, Button = 5;
     editor().change([&](Layout &layout, Selection &) {
         addPortal(layout, itemByName(designer.document(), ItemStore::Relationships, "Stessi"), Portal, 4);
+        layout.objects[0].relationship = layout.objects[Row].relationship;
         const GraphicAttributes look{2, 1, Black, 1, 0, White};
         addShape(layout, LayoutObject::Rectangle, Portal, look); // around all rows
         addShape(layout, LayoutObject::FallingLine, {240, 120, 480, 121}, look);

@@ -102,7 +102,7 @@ Failure printCommand(CommandCall &call) {
         const bool keeps = call.item == Do::Print.item && !isAnyPaused();
         if (keeps && !named)
             if (const Failure failure = keep(document, offered, setup)) return failure;
-        if (keeps && named && named->printer.empty() && setup.printer != offered)
+        if (keeps && named && (offered.empty() || offered != named->printer) && setup.printer != offered)
             pages::setUsualPrinter(setup.printer);
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.

@@ -212,6 +212,8 @@ script Chiede
   print on Etichette current record copies 3
 script Tutti
   print found records
+script Altrove
+  print on Ufficio found records
 script Prepara
   printer on Etichette current record copies 3 without dialog
   print on Etichette current record copies 3 without dialog
@@ -265,15 +267,15 @@ paper A4 scale 73 margins 20 20 20 20
     run(program, "Prepara");
     expectUsual(9, "a step that shares its setup with a printer's, as former ones do");
 
-    {
+    for (const char *script : {"Tutti", "Altrove"}) {
         pages::setUsualPrinter("Manca");
         User user({[&] {
             qobject_cast<QComboBox *>(dialogs::item(3))->setCurrentText(queue.Other);
             dialogs::click(1);
         }});
-        run(program, "Tutti");
+        run(program, script);
+        EXPECT_EQ(pages::usualPrinter(), queue.Other) << script;
     }
-    EXPECT_EQ(pages::usualPrinter(), queue.Other) << "the step has named none";
 }
 
 TEST(Printing, PrintNamesThePaperOfItsJobAndPrinterThatOfTheFile) {
