@@ -338,9 +338,14 @@ TEST(GoingOn, RowsThatThePersonGaveAwayAreDeletedByNoScript) {
         {"its button", [](Solution &s) { press(s, "x", 2); }, "pane:1 sale:1 olio:3 "},
         {"its button's script", [](Solution &s) { press(s, "p", 2); }, "pane:1 vino:3 sale:1 olio:3 "},
         {"a script by its key", [](Solution &s) { s.run("Togli"); }, "pane:1 vino:3 sale:1 olio:3 "},
+        {"one that deletes all", [](Solution &s) { s.run("Tutte"); }, "vino:3 olio:3 "},
     };
     for (const auto &each : cases) {
-        Solution solution(jobs("delete record without dialog"));
+        Solution solution(
+            jobs("delete record without dialog",
+                 "script Tutte\n  loop\n    exit loop if Conteggio (Lavori::Commessa) = 0 OR Giri > 9\n"
+                 "    set Giri = Giri + 1\n    go to field Lavori::Nome\n"
+                 "    delete record without dialog\n"));
         enter(solution, "Lavori::Commessa", 2);
         type("3");
         enter(solution, "Lavori::Data", 2);

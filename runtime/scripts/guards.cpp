@@ -1,5 +1,6 @@
 #include "runtime/scripts/guards.h"
 
+#include "runtime/fields/rows.h"
 #include "runtime/records/portalrows.h"
 #include "runtime/scripts/ownsteps.h"
 
@@ -27,7 +28,13 @@ bool isInStrayRow(const StepCall &call) { // it is another record's by now
 
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id();
-    if (deletesRecord(call.step.code) && (m_withoutRow == file || isInStrayRow(call))) return Fail::NoRecord;
+    if (deletesRecord(call.step.code)) {
+        if (m_withoutRow == file) return Fail::NoRecord;
+        if (isInStrayRow(call)) {
+            forgetRow();
+            return beginRowsAnew(*call.window) ? Fail::NoRecord : Fail::Stopped;
+        }
+    }
     if (!m_paged.contains(file) || !isInPreview(call) || !changesRecord(call)) return {};
     return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
 }

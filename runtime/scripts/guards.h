@@ -2,7 +2,8 @@
 // Private to this folder.
 //
 // - Deleting right behind a step that found no row would take the window's record: it gives 101 instead.
-// - A portal's row that belongs to another record by now stays in use, but is not deleted either.
+// - A portal's row that belongs to another record by now is not deleted either: it only goes from the portal,
+//   and a loop over the rows comes to the others.
 // - In a preview that the script has not entered itself, going to records turns pages, and the record stays
 //   the same. From then on only global fields can be changed there.
 #pragma once
