@@ -270,13 +270,13 @@ bool Engine::isClosing() const {
 }
 
 // Who has worked on in a file that stayed open gets its closing script again. A new record counts when it is
-// begun: the script may have left its own to be completed.
+// begun, and deleting does not: the script may have left its own to be completed, or to go.
 void Engine::changed(const std::vector<Change> &changes) {
     if (closingScripts.empty() || isClosing()) return;
     const RecordCursor *edited = ActiveEdit::record();
     const bool isNew = edited && isNewRecord(*edited);
     const auto isWork = [isNew](const Change &change) {
-        return change.kind <= Change::Deleted && !(isNew && change.kind == Change::Field);
+        return change.kind < Change::Deleted && !(isNew && change.kind == Change::Field);
     };
     if (std::ranges::any_of(changes, isWork)) closingScripts.clear();
 }
@@ -380,7 +380,7 @@ void Engine::closeBehindScript(Document &document) {
     Failure failure = isEdited() ? leaveAloud() : Failure();
     if (!failure && documentById(id)) failure = closeDocument(document);
     if (!failure) return;
-    closingScripts.push_back(id); // what it has typed was no work
+    closingScripts.push_back(id);        // what it has typed was no work
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit
         for (const ScriptCall &caller : m_calls)
             if (caller.closesFile) std::erase(closingScripts, caller.document); // it is to run whole

@@ -444,25 +444,31 @@ TEST(Shell, ANewRecordIsStoredWhenItsFileCloses) {
 }
 
 TEST(Shell, AValueThatItsFieldRefusesKeepsTheFileOpenBehindItsClosingScript) {
-    Program program("field Nome text\n  required\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
-                    "close with script Chiude\nscript Chiude\n  capture errors on\n  new record\n"
-                    "record\n  Nome: Anna\n");
-    {
-        bool isTold = false;
-        User user({[&] {
-            isTold = true;
-            QTest::keyClick(dialogs::front(), Qt::Key_Escape);
-        }});
+    for (const bool isWanted : {true, false}) { // the script's new record
+        Program program(
+            "field Nome text\n  required\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\n"
+            "close with script Chiude\nscript Chiude\n  capture errors on\n  new record\n"
+            "record\n  Nome: Anna\n");
+        {
+            bool isTold = false;
+            User user({[&] {
+                isTold = true;
+                QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+            }});
+            program.shell().frame().close();
+            ASSERT_TRUE(QTest::qWaitFor([&] { return isTold && scripts::state() == scripts::State::Idle; }));
+        }
+        program.settle();
+        ASSERT_EQ(program.inField(), "Nome");
+        if (isWanted)
+            program.type("Dora");
+        else
+            program.choose(Do::DeleteWithoutAsking.menu, Do::DeleteWithoutAsking.item);
         program.shell().frame().close();
-        ASSERT_TRUE(QTest::qWaitFor([&] { return isTold && scripts::state() == scripts::State::Idle; }));
+        EXPECT_TRUE(openDocuments().empty()) << "its script has run";
+        program.restart();
+        EXPECT_EQ(program.document().recordCount(), isWanted ? 2 : 1);
     }
-    program.settle();
-    ASSERT_EQ(program.inField(), "Nome");
-    program.type("Dora");
-    program.shell().frame().close();
-    EXPECT_TRUE(openDocuments().empty()) << "its script has run";
-    program.restart();
-    EXPECT_EQ(program.document().recordCount(), 2);
 }
 
 // It would write into the record that it came from. A closing script begins anew at the next closing.
