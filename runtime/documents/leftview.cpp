@@ -3,18 +3,6 @@
 #include "runtime/documents/rights.h"
 
 namespace documents {
-namespace {
-
-// The file would seem to have lost all its records.
-bool showsNone(FileSlot lists) {
-    FileSlot found;
-    Bytes record;
-    if (!DBFindPtr(lists, at::Found, found)) return false;
-    DBSeekFirst(found);
-    return !DBNextKey(found, record);
-}
-
-} // namespace
 
 Failure withdrawView(Document &document, FileSlot lists) {
     Bytes leftBy;
@@ -24,7 +12,6 @@ Failure withdrawView(Document &document, FileSlot lists) {
     std::vector<Bytes> gone;
     if (!isLeftByUser && !document.may(PrivilegeFullAccess))
         gone = {at::Found, at::Sorted, at::LastRecord, at::SortFields, at::RequestTree};
-    if (showsNone(lists)) gone.insert(gone.end(), {at::Found, at::Sorted});
     if (OpenFiles::data(document).hasWrongOrder) gone.push_back(at::Sorted);
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());

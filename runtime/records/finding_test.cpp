@@ -533,14 +533,6 @@ TEST_F(Sorting, StaysWithTheFile) {
     EXPECT_EQ(sortState(*document), SortState::Sorted);
     must(unsortRecords(*document));
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "bdace");
-
-    must(sortRecords(*document, order));
-    first = RecordCursor(*document, AllRecords);
-    first.goTo(1);
-    must(omitRecords(first, 5));
-    EXPECT_EQ(recordsOf(*document, shownList(*document)).size(), 0u);
-    reopen();
-    EXPECT_EQ(letters(recordsOf(*document, shownList(*document))), "bdace") << "else all seem to be lost";
 }
 
 } // namespace

@@ -249,6 +249,10 @@ void Engine::cancel() {
 
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
+    // Else the file seems to have lost all records when it opens next.
+    if (emptied.erase(document.id()) && RecordCursor(document, shownList(document)).count() == 0)
+        if (const Failure failure = inAction([&] { return showAllRecords(document); }))
+            questions().report(failure);
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
     if (std::ranges::none_of(m_calls, own)) return;
     if (m_state == State::Paused && own(m_calls.back())) setState(State::Running);
