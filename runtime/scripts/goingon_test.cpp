@@ -356,6 +356,19 @@ TEST(GoingOn, RowsThatThePersonGaveAwayAreDeletedByNoScript) {
     }
 }
 
+TEST(GoingOn, DeletesTheWindowsRecordAlsoWhereARelatedOneBesideItWasGivenAway) {
+    Solution solution(
+        "field Codice number\nrelationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\n"
+        "layout Scheda\n  body 100\n    field Clienti::Codice 10 10 100 18\n"
+        "script Togli\n  delete record without dialog\ntable Codice\n  1\n  2\n"
+        "file Clienti.TB3\nfield Codice number\ntable Codice\n  1\n  2\n");
+    enter(solution, "Clienti::Codice");
+    type("3");
+    solution.run("Togli");
+    EXPECT_EQ(solution.document().recordCount(), 1);
+    EXPECT_EQ(rowsFile(solution).recordCount(), 2);
+}
+
 const char *const Orders = R"(
 field Stato text
 field Esito global text

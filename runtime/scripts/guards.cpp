@@ -19,9 +19,10 @@ bool changesRecord(const StepCall &call) {
     return field && field->definition.storageKind != FieldDefinition::Global;
 }
 
-bool isInStrayRow(const StepCall &call) { // it is another record's by now
-    const std::optional<RecordCursor> row = call.window ? inUse(*call.window).row : std::nullopt;
-    return row && row->document() && !row->record().empty() && !isMasters(*row);
+bool isInStrayRow(const StepCall &call) { // of a portal; it is another record's by now
+    if (!call.window) return false;
+    const InUse used = inUse(*call.window);
+    return used.portal >= 0 && used.row->document() && !used.row->record().empty() && !isMasters(*used.row);
 }
 
 } // namespace
