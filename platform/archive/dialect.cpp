@@ -61,10 +61,6 @@ Tokens tokensOf(const QString &sql) {
     return tokens;
 }
 
-QString literal(const QString &text) {
-    return '\'' + QString(text).replace('\'', "''") + '\'';
-}
-
 QString escaped(const QString &text) {
     static const QRegularExpression special(R"(([\\%_]))");
     return QString(text).replace(special, R"(\\1)");
@@ -75,7 +71,7 @@ QString written(const Token &token) {
     case Token::Name:
         return identifier(token.text);
     case Token::Text:
-        return literal(token.text);
+        return quoted(token.text);
     default:
         return token.text;
     }
@@ -147,7 +143,7 @@ private:
         if (at_ >= tokens_.size() || tokens_[at_].kind != Token::Text)
             fail(Error::General, "Istruzione non valida: dopo LIKE e' richiesto un testo");
         const QString text = escaped(tokens_[at_++].text).replace('*', '%').replace('?', '_');
-        return literal(text) + R"( ESCAPE '\')";
+        return quoted(text) + R"( ESCAPE '\')";
     }
 
     // SQLite ignores the case of the letters A to Z only.
@@ -158,7 +154,7 @@ private:
             !std::any_of(tokens_[value].text.begin(), tokens_[value].text.end(), foreign))
             return token.text;
         at_ = value + 1;
-        return (token.text == "=" ? " LIKE " : " NOT LIKE ") + literal(escaped(tokens_[value].text)) +
+        return (token.text == "=" ? " LIKE " : " NOT LIKE ") + quoted(escaped(tokens_[value].text)) +
                R"( ESCAPE '\')";
     }
 
