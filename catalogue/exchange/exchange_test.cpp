@@ -47,10 +47,10 @@ protected:
         });
         menu("mnuEsporta");
     }
+    int books = 0;
     // The address book of an organiser.
     QString addressBook(const QString &version, const QString &entries) {
-        const QString file = folder.filePath("rubrica.arc");
-        QFile::remove(file);
+        const QString file = folder.filePath(QString("rubrica%1.arc").arg(++books));
         QProcess::execute(
             "sqlite3",
             {file,
@@ -208,6 +208,7 @@ TEST_F(Exchange, AnAddressBookComesWholeOrNotAtAll) {
     write("testo.arc", "non e' un archivio");
     const QString noBook = addressBook("4", "DROP TABLE RUB;");
     for (const QString &file : {folder.filePath("testo.arc"), noBook, QString(), addressBook("3.5", ""),
+                                addressBook("4", "DROP INDEX CFG_00i;"),
                                 // a column is missing: the error comes after the first rows
                                 addressBook("4", "INSERT INTO RUB (den) VALUES ('Primo'); ALTER TABLE RUB "
                                                  "DROP COLUMN Lib;")}) {

@@ -63,8 +63,11 @@ void ImportaRubrica() {
     archive::RecordsetPtr entries;
     try {
         book = archive::Database::open(path, true);
-        const auto settings = book->table("CFG", "00i");
-        if (!settings->seek("=", {"VERSIONEDB"}) || settings->field("nVal").toDouble() != knownVersion) {
+        // The column of the settings' names is known by its index only.
+        const QString name = book->value("SELECT name FROM pragma_index_info('CFG_00i')").toString();
+        const QVariant version = book->value("SELECT nVal FROM CFG INDEXED BY CFG_00i WHERE " +
+                                             archive::bracketed(name) + " = 'VERSIONEDB'");
+        if (version.toDouble() != knownVersion) {
             iMessaggio("Archivio non compatibile ZCA 3.x!", 0);
             return;
         }

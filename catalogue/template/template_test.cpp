@@ -61,10 +61,10 @@ TEST_F(TemplateTest, ListsShowColumnsThatExist) {
     open("modello.mdb");
     for (const tRaccolta &collection : aRaccolte) {
         const QStringList columns = db->dynaset("SELECT * FROM " + collection.query)->columns();
-        const RecordsetPtr layout = db->table("GRDCONFIG");
+        const RecordsetPtr layout = db->snapshot(
+            "SELECT * FROM GRDCONFIG WHERE NomeQuery = " + quoted(collection.query) + " ORDER BY Colonna");
         int shown = 0;
-        for (bool found = layout->seek(">=", {collection.query, 0});
-             found && !layout->eof() && layout->field("NomeQuery") == collection.query; layout->moveNext()) {
+        for (; layout->hasCurrent(); layout->moveNext()) {
             EXPECT_EQ(layout->field("Colonna"), shown++);
             EXPECT_TRUE(columns.contains(layout->field("NomeCampo").toString()))
                 << layout->field("NomeCampo").toString().toStdString();

@@ -56,8 +56,7 @@ class Database;
 using DatabasePtr = std::shared_ptr<Database>;
 
 // A cursor. A dynaset holds the keys of its rows and fetches rows as they are read, so that its memory does
-// not grow with their text; a snapshot is a dynaset that cannot be changed and stays as it was; a table is
-// walked in the order of one of its indexes.
+// not grow with their text; a snapshot is a dynaset that cannot be changed and stays as it was.
 class Recordset : public QObject {
     Q_OBJECT
 public:
@@ -88,11 +87,6 @@ public:
     enum Find { First, Last, Next, Previous };
     virtual bool find(Find from, const QString &criterion) = 0;
 
-    // Tables only: the index to walk by ("1u", "2", "3"), and the first row whose key is =, >= or the last
-    // whose key is <= the values. False: no such row, and no current row.
-    virtual void setIndex(const QString &name) = 0;
-    virtual bool seek(const QString &comparison, const QVariantList &key) = 0;
-
     virtual QStringList columns() const = 0;
     // The declared type of a column: "INTEGER", "TEXT", "DATE", "TIME", "BOOL", "REAL"...
     virtual QString columnType(const QString &column) const = 0;
@@ -116,7 +110,6 @@ public:
     virtual void update() = 0;
     virtual void cancel() = 0;
     // Deletes the current row, in every table of a query; the next one (or else the end) becomes current.
-    // After a seek there is none.
     virtual void remove() = 0;
 
     virtual void requery() = 0;
@@ -149,7 +142,6 @@ public:
     virtual void close() = 0;
     virtual bool isOpen() const = 0;
 
-    virtual RecordsetPtr table(const QString &name, const QString &index = "1u") = 0;
     virtual RecordsetPtr dynaset(const QString &sql) = 0;
     virtual RecordsetPtr snapshot(const QString &sql) = 0;
 

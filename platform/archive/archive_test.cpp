@@ -220,37 +220,20 @@ TEST_F(ArchiveTest, FindCrossesALongList) {
     }
 }
 
-TEST_F(ArchiveTest, TablesAreSoughtAndWalkedByTheirIndexes) {
-    const RecordsetPtr tab = db->table("TAB", "2");
-    EXPECT_TRUE(tab->find(Recordset::First, "[Desc] = 'Altro'"));
-    EXPECT_TRUE(tab->seek("=", {"GENERE"}));
+TEST_F(ArchiveTest, ATablesRowsAreFoundAddedAndRemoved) {
+    const RecordsetPtr tab = db->dynaset("SELECT * FROM TAB");
     EXPECT_TRUE(tab->find(Recordset::First, "[Desc] = 'Altro'"));
     EXPECT_EQ(tab->field("Desc"), "Altro");
-    QStringList voices;
-    for (bool found = tab->seek(">=", {"AUTORE", 0, ""}); found && !tab->eof() && tab->field("TipoRac") == 0;
-         tab->moveNext())
-        voices << tab->field("Desc").toString();
-    EXPECT_EQ(voices.join('|'), "Bo|Àvila");
-    EXPECT_TRUE(tab->seek("=", {"autore", 0, "bo"}));
-    EXPECT_FALSE(tab->seek("=", {"AUTORE", 7, "Bo"}));
-    EXPECT_FALSE(tab->hasCurrent());
-
-    // A voice added elsewhere is there at once.
-    const RecordsetPtr other = db->dynaset("SELECT * FROM TAB");
-    other->addNew();
-    other->setField("TipoTab", "ZONA");
-    other->setField("Default", true);
-    other->update();
-    tab->setIndex("1u");
-    EXPECT_TRUE(tab->seek("<=", {9999999}));
+    tab->addNew();
+    tab->setField("TipoTab", "ZONA");
+    tab->setField("Default", true);
+    tab->update();
+    tab->setBookmark(tab->lastModified());
     EXPECT_EQ(tab->field("TipoTab"), "ZONA");
     EXPECT_EQ(tab->field("Default"), -1);
     EXPECT_EQ(tab->row(), 5);
     tab->remove();
     EXPECT_EQ(tab->count(), 5);
-    tab->setIndex("2");
-    EXPECT_EQ(tab->field("ID"), 5) << "the first row of the new order";
-    EXPECT_EQ(errorOf([&] { tab->setIndex("9"); }), Error::General);
 }
 
 TEST_F(ArchiveTest, ClonesShareRowsAndNotTheirPlace) {

@@ -184,18 +184,15 @@ void Connection::undo(bool outermost) {
         if (const auto open = set.lock()) open->undone();
 }
 
-QStringList Connection::columnsOf(const QString &object) {
-    QStringList names;
-    Statement info(*this, "SELECT name FROM pragma_table_info(?)", {object});
-    while (info.step())
-        names << info.value(0).toString();
-    return names;
-}
-
-bool Connection::isView(const QString &object) {
-    return Statement(*this, "SELECT 1 FROM sqlite_schema WHERE type = 'view' AND name = ? COLLATE NOCASE",
-                     {object})
-        .step();
+Translation Connection::translated(const QString &sql) {
+    return translate(sql, [this](const QString &object) {
+        QStringList names;
+        if (statementOf(object).isEmpty()) return names;
+        Statement info(*this, "SELECT name FROM pragma_table_info(?)", {object});
+        while (info.step())
+            names << info.value(0).toString();
+        return names;
+    });
 }
 
 QString Connection::statementOf(const QString &view) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/archive/archive.h"
+#include "platform/archive/dialect.h"
 #include "platform/archive/use.h"
 
 #include <sqlite3.h>
@@ -36,9 +37,8 @@ public:
     void transaction(const std::function<void()> &work);
     void setStop(const std::function<bool()> &isWanted);
 
-    QStringList columnsOf(const QString &object);
-    bool isView(const QString &object);
-    QString statementOf(const QString &view);
+    Translation translated(const QString &sql);
+    QString statementOf(const QString &view); // of a stored query; empty for a table
 
     std::vector<Rows *> rows; // open recordsets
     bool mayRecur = false; // the statement being prepared: the program's own, not one that the archive brings

@@ -13,14 +13,11 @@ public:
     void close() override { connection_->close(); }
     bool isOpen() const override { return connection_->isOpen(); }
 
-    RecordsetPtr table(const QString &name, const QString &index) override {
-        return open(Rows::Table, name, index);
-    }
     RecordsetPtr dynaset(const QString &sql) override { return open(Rows::Dynaset, sql); }
     RecordsetPtr snapshot(const QString &sql) override { return open(Rows::Snapshot, sql); }
 
     int execute(const QString &sql, const QVariantList &values) override {
-        Statement statement(*connection_, translated(sql), values);
+        Statement statement(*connection_, connection_->translated(sql).text, values);
         const qint64 before = sqlite3_total_changes64(connection_->handle());
         while (statement.step()) {
         }
@@ -30,7 +27,7 @@ public:
     }
 
     QVariant value(const QString &sql, const QVariantList &values) override {
-        Statement statement(*connection_, translated(sql), values);
+        Statement statement(*connection_, connection_->translated(sql).text, values);
         return statement.step() ? statement.value(0) : QVariant();
     }
 
@@ -42,7 +39,7 @@ public:
     }
 
     void setQuery(const QString &name, const QString &sql) override {
-        const QString statement = translated(sql);
+        const QString statement = connection_->translated(sql).text;
         connection_->transaction([&] {
             Statement(*connection_, "DROP VIEW IF EXISTS " + identifier(name)).step();
             Statement(*connection_, "CREATE VIEW " + identifier(name) + " AS " + statement).step();
@@ -61,16 +58,8 @@ public:
     void transaction(const std::function<void()> &work) override { connection_->transaction(work); }
 
 private:
-    RecordsetPtr open(Rows::Kind kind, const QString &sql, const QString &index = {}) {
-        return std::make_shared<Cursor>(std::make_shared<Rows>(connection_, kind, sql, index));
-    }
-
-    QString translated(const QString &sql) const {
-        return translate(sql,
-                         [this](const QString &name) {
-                             return connection_->isView(name) ? connection_->columnsOf(name) : QStringList();
-                         })
-            .text;
+    RecordsetPtr open(Rows::Kind kind, const QString &sql) {
+        return std::make_shared<Cursor>(std::make_shared<Rows>(connection_, kind, sql));
     }
 
     QString path_;

@@ -51,20 +51,14 @@ template <typename Emit> void tell(const std::vector<Cursor *> &cursors, Emit em
 
 // ---- Rows ------------------------------------------------------------------------------------------
 
-Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql, const QString &index)
-    : kind(kind), connection_(std::move(connection)) {
-    const auto queryColumns = [this](const QString &name) {
-        return connection_->isView(name) ? connection_->columnsOf(name) : QStringList();
-    };
-    statement_ = translate(kind == Table ? "SELECT * FROM " + identifier(sql) : sql, queryColumns);
+Rows::Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql)
+    : connection_(std::move(connection)) {
+    statement_ = connection_->translated(sql);
     if (kind != Snapshot && !statement_.source.isEmpty()) describeSource();
     describe();
     if (statement_.order.isEmpty()) takeOrder();
     version_ = connection_->changesElsewhere();
-    if (kind == Table)
-        setIndex(index);
-    else
-        load();
+    load();
     connection_->rows.push_back(this);
 }
 
@@ -85,7 +79,7 @@ void Rows::close() {
 // Finds out what numbers the rows of the source. A stored query shows the key of its first table as a column.
 void Rows::describeSource() {
     const QString source = identifier(statement_.source);
-    if (!connection_->isView(statement_.source)) {
+    if (connection_->statementOf(statement_.source).isEmpty()) {
         keyColumn_ = "rowid";
         targets_ << Target{statement_.source};
         return;
@@ -129,7 +123,7 @@ void Rows::describe() {
 // A stored query is ordered in SQLite's way, so that any program can read it. Here its texts are to come as
 // in every list.
 void Rows::takeOrder() {
-    if (kind == Table || statement_.source.isEmpty()) return;
+    if (statement_.source.isEmpty()) return;
     const QList<OrderTerm> order = orderOf(connection_->statementOf(statement_.source));
     const auto shown = [this](const OrderTerm &term) { return names_.contains(term.column.toLower()); };
     if (std::all_of(order.begin(), order.end(), shown))
@@ -142,23 +136,21 @@ void Rows::load(bool keepsCurrent) {
     // Where every cursor stands, to bring it back there.
     QList<std::pair<Cursor *, qint64>> places;
     for (Cursor *cursor : cursors)
-        if (!cursor->sought_ && cursor->row_ >= 0 && cursor->row_ < count())
-            places.append({cursor, key(cursor->row_)});
+        if (cursor->row_ >= 0 && cursor->row_ < count()) places.append({cursor, key(cursor->row_)});
     cache_.clear();
     if (keyed()) {
         std::vector<qint64> keys = readKeys();
         // A current row may be new, or changed by others, and not be what the list asks for.
         for (const auto &[cursor, key] : std::as_const(places))
-            if (keepsCurrent && kind == Dynaset && std::find(keys.begin(), keys.end(), key) == keys.end() &&
+            if (keepsCurrent && std::find(keys.begin(), keys.end(), key) == keys.end() &&
                 !values(key).isEmpty())
                 keys.insert(keys.begin() + std::min(cursor->row_, int(keys.size())), key);
         keys_ = std::move(keys);
     } else {
         readValues();
     }
-    loadedAt_ = connection().changes();
-    // Where a row is gone another one takes its place, in a list the last one if need be.
-    const int end = kind == Dynaset ? std::max(0, count() - 1) : count();
+    // Where a row is gone another one takes its place, the last one if need be.
+    const int end = std::max(0, count() - 1);
     for (auto [cursor, key] : places) {
         const int row = indexOf(key, cursor->row_);
         cursor->row_ = row >= 0 ? row : std::min(cursor->row_, end);
@@ -196,8 +188,6 @@ QString Rows::select(const QString &what) const {
 // Texts come in the order of their letters, whatever their case; equal rows in the order they were made.
 QString Rows::orderClause() const {
     QStringList terms;
-    for (const QString &column : indexColumns_)
-        terms << identifier(column);
     for (const OrderTerm &term : statement_.order) {
         const int column = names_.value(term.column.toLower(), -1);
         const bool text = !term.column.isEmpty() && (column < 0 || !isNumeric(columns[column].type));
@@ -209,7 +199,7 @@ QString Rows::orderClause() const {
 
 void Rows::undone() {
     cache_.clear();
-    if (kind != Dynaset || !keyed()) return;
+    if (!keyed()) return;
     try {
         reload();
     } catch (const Error &) {
@@ -225,7 +215,7 @@ void Rows::reload() {
 // True also when the rows have been read again meanwhile for another reason: who asks may show more than
 // them.
 bool Rows::follow() {
-    if (kind != Dynaset || !keyed()) return false;
+    if (!keyed()) return false;
     const qint64 version = connection().changesElsewhere();
     if (version == version_) return false;
     load();
@@ -277,46 +267,6 @@ int Rows::columnIndex(const QString &name) const {
     const int column = names_.value(name.toLower(), -1);
     if (column < 0) fail(Error::General, "Campo non trovato: " + name);
     return column;
-}
-
-// "1u" is the table's key; another index NAME of table T is the index T_NAME of the file.
-void Rows::setIndex(const QString &name) {
-    if (kind != Table) fail(Error::General, "Solo le tabelle hanno indici");
-    const QString table = statement_.source;
-    QStringList found;
-    Statement columns(connection(),
-                      name == "1u" ? "SELECT name FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk"
-                                   : "SELECT name FROM pragma_index_info(?) ORDER BY seqno",
-                      {name == "1u" ? table : table + '_' + name});
-    while (columns.step())
-        found << columns.value(0).toString();
-    if (found.isEmpty())
-        fail(Error::General, QString("Indice %1 non trovato nella tabella %2").arg(name, table));
-    indexColumns_ = found;
-    keys_.clear();
-    loadedAt_ = -1; // the keys are read when they are needed: a seek does without them
-}
-
-std::optional<qint64> Rows::seek(const QString &comparison, const QVariantList &key) {
-    if (kind != Table) fail(Error::General, "Solo le tabelle hanno indici");
-    static const QStringList known = {"=", ">=", "<=", ">", "<"};
-    if (!known.contains(comparison) || key.isEmpty() || key.size() > indexColumns_.size())
-        fail(Error::General, "Ricerca per indice non valida");
-    const QString direction = comparison.startsWith('<') ? " DESC" : "";
-    QStringList columns, order, marks;
-    for (const QString &column : indexColumns_) {
-        order << identifier(column) + direction;
-        if (columns.size() == key.size()) continue;
-        columns << identifier(column);
-        marks << "?";
-    }
-    Statement first(connection(),
-                    QString("SELECT rowid FROM %1 WHERE (%2) %3 (%4) ORDER BY %5 LIMIT 1")
-                        .arg(identifier(statement_.source), columns.join(','), comparison, marks.join(','),
-                             order.join(',')),
-                    key);
-    if (!first.step()) return {};
-    return first.integer(0);
 }
 
 // The next row from `from` on, in steps of 1 or -1, that meets the condition; -1 without one.
@@ -445,7 +395,7 @@ void Rows::remove(qint64 key) {
                           {target.keyColumn < 0 ? QVariant(key) : old[target.keyColumn]})
                     .step();
     });
-    const int row = stale() && loadedAt_ < 0 ? -1 : indexOf(key);
+    const int row = indexOf(key);
     if (row < 0) return;
     keys_.erase(keys_.begin() + row);
     for (Cursor *cursor : cursors)
@@ -467,31 +417,23 @@ Rows &Cursor::rows() const {
     return *rows_;
 }
 
-int Cursor::place() const {
-    if (rows().stale()) rows().load();
-    if (sought_) row_ = rows().indexOf(*std::exchange(sought_, std::nullopt));
-    return row_;
-}
-
 int Cursor::count() const {
-    if (rows().stale()) rows().load();
     return rows().count();
 }
 
 bool Cursor::bof() const {
-    return !sought_ && (place() < 0 || count() == 0);
+    return count() == 0 || row_ < 0;
 }
 
 bool Cursor::eof() const {
-    return !sought_ && place() >= count();
+    return row_ >= count();
 }
 
 int Cursor::row() const {
-    return hasCurrent() ? place() : -1;
+    return hasCurrent() ? row_ : -1;
 }
 
 qint64 Cursor::currentKey() const {
-    if (sought_) return *sought_;
     if (!hasCurrent()) fail(Error::General, "Nessun record corrente");
     return rows().key(row_);
 }
@@ -503,16 +445,14 @@ void Cursor::leave() {
 
 void Cursor::go(int row) {
     // The list may be read again as the row is left: the way leads to a record, not to a place.
-    const bool mayChange = rows().kind == Rows::Dynaset && rows().keyed() && row >= 0 && row < count();
+    const bool mayChange = rows().keyed() && row >= 0 && row < count();
     const qint64 target = mayChange ? rows().key(row) : 0;
     leave();
     if (mayChange) {
         rows().check(target);
         row = rows().indexOf(target, row);
     }
-    const int rowCount = count();
-    sought_.reset();
-    row_ = std::clamp(row, -1, rowCount);
+    row_ = std::clamp(row, -1, count());
     emit moved();
 }
 
@@ -521,7 +461,7 @@ QVariant Cursor::bookmark() const {
 }
 
 void Cursor::setBookmark(const QVariant &mark) {
-    const int row = mark.isValid() ? rows().indexOf(mark.toLongLong(), place()) : -1;
+    const int row = mark.isValid() ? rows().indexOf(mark.toLongLong(), row_) : -1;
     if (row < 0) fail(Error::Missing, "Il record cercato non e' nell'elenco");
     go(row);
 }
@@ -529,29 +469,12 @@ void Cursor::setBookmark(const QVariant &mark) {
 bool Cursor::find(Find from, const QString &criterion) {
     leave();
     const int step = from == First || from == Next ? 1 : -1;
-    const int here = place(); // also reads the keys that a table still lacks
-    const int start = from == First ? 0 : from == Last ? count() - 1 : here + step;
+    const int start = from == First ? 0 : from == Last ? count() - 1 : row_ + step;
     const int found = rows().find(start, step, criterion);
     if (found < 0) return false;
     row_ = found;
     emit moved();
     return true;
-}
-
-void Cursor::setIndex(const QString &name) {
-    leave();
-    rows().setIndex(name);
-    sought_.reset();
-    row_ = 0;
-    emit moved();
-}
-
-bool Cursor::seek(const QString &comparison, const QVariantList &key) {
-    leave();
-    sought_ = rows().seek(comparison, key);
-    if (!sought_) row_ = -1;
-    emit moved();
-    return sought_.has_value();
 }
 
 QStringList Cursor::columns() const {
@@ -612,8 +535,7 @@ void Cursor::update() {
     changes_.clear();
     mode_ = Reading;
     if (adding) return tell(rows().cursors, [](Cursor *cursor) { emit cursor->rowsReset(); });
-    const int row = sought_ ? -1 : row_;
-    tell(rows().cursors, [row](Cursor *cursor) { emit cursor->rowChanged(row); });
+    tell(rows().cursors, [row = row_](Cursor *cursor) { emit cursor->rowChanged(row); });
 }
 
 void Cursor::cancel() {
@@ -626,8 +548,6 @@ void Cursor::remove() {
     if (!rows().keyed()) fail(Error::General, "Questi record non possono essere cancellati");
     cancel();
     rows().remove(key);
-    if (sought_) row_ = -1;
-    sought_.reset();
     tell(rows().cursors, [](Cursor *cursor) {
         emit cursor->rowsReset();
         emit cursor->moved();
@@ -648,7 +568,7 @@ bool Cursor::follow() {
 }
 
 std::shared_ptr<Recordset> Cursor::clone() const {
-    return std::make_shared<Cursor>(rows_, place());
+    return std::make_shared<Cursor>(rows_, row_);
 }
 
 void Cursor::close() {

@@ -12,7 +12,7 @@ class Cursor;
 
 class Rows : public std::enable_shared_from_this<Rows> {
 public:
-    enum Kind { Table, Dynaset, Snapshot };
+    enum Kind { Dynaset, Snapshot };
     struct Column {
         QString name, type;
         int target = -1; // in targets; -1: cannot be written
@@ -24,7 +24,7 @@ public:
         int keyColumn = -1; // in columns; -1: the row's own key
     };
 
-    Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql, const QString &index = {});
+    Rows(std::shared_ptr<Connection> connection, Kind kind, const QString &sql);
     ~Rows();
 
     Connection &connection() const;
@@ -38,8 +38,6 @@ public:
 
     int count() const { return int(keyed() ? keys_.size() : values_.size()); }
     bool keyed() const { return !keyColumn_.isEmpty(); }
-    // Tables show what others write to them.
-    bool stale() const { return kind == Table && loadedAt_ != connection().changes(); }
     qint64 key(int row) const { return keyed() ? keys_.at(row) : row; }
     int indexOf(qint64 key, int near = 0) const;
     // Empty when the row has been deleted since.
@@ -49,8 +47,6 @@ public:
     int columnIndex(const QString &name) const; // throws for an unknown one
     void forget() { cache_.clear(); }
 
-    void setIndex(const QString &name);
-    std::optional<qint64> seek(const QString &comparison, const QVariantList &key);
     int find(int from, int step, const QString &criterion);
     int rowWith(int from, int column, const std::function<bool(const QVariant &)> &isWanted);
 
@@ -58,7 +54,6 @@ public:
     void update(qint64 key, const QHash<int, QVariant> &changes);
     void remove(qint64 key);
 
-    const Kind kind;
     QList<Column> columns;
     std::vector<Cursor *> cursors;
 
@@ -75,8 +70,7 @@ private:
 
     std::shared_ptr<Connection> connection_;
     Translation statement_;
-    QString keyColumn_; // quoted; empty: the rows' values are kept
-    QStringList indexColumns_;
+    QString keyColumn_;     // quoted; empty: the rows' values are kept
     bool ownOrder_ = false; // that of the stored query, which shows not all columns it goes by
     QList<Target> targets_;
     QHash<QString, int> names_; // in lower case
@@ -84,7 +78,7 @@ private:
     std::vector<QVariantList> values_;
     QHash<qint64, QVariantList> cache_;
     std::unique_ptr<Statement> fetch_;
-    qint64 loadedAt_ = -1, cachedAt_ = -1, version_ = 0;
+    qint64 cachedAt_ = -1, version_ = 0;
 };
 
 class Cursor : public Recordset {
@@ -98,16 +92,14 @@ public:
     bool eof() const override;
     void moveFirst() override { go(0); }
     void moveLast() override { go(count() - 1); }
-    void moveNext() override { go(place() + 1); }
-    void movePrevious() override { go(place() - 1); }
+    void moveNext() override { go(row_ + 1); }
+    void movePrevious() override { go(row_ - 1); }
     int row() const override;
     void moveTo(int row) override { go(row); }
     QVariant bookmark() const override;
     void setBookmark(const QVariant &mark) override;
     QVariant lastModified() const override { return lastModified_; }
     bool find(Find from, const QString &criterion) override;
-    void setIndex(const QString &name) override;
-    bool seek(const QString &comparison, const QVariantList &key) override;
     QStringList columns() const override;
     QString columnType(const QString &column) const override;
     QVariant field(const QString &column) const override;
@@ -132,14 +124,12 @@ private:
     enum Mode { Reading, Editing, Adding };
 
     Rows &rows() const; // throws Closed
-    int place() const;  // the row's place, looked up after a seek
     qint64 currentKey() const;
     void leave();
     void go(int row);
 
     std::shared_ptr<Rows> rows_;
-    mutable int row_;
-    mutable std::optional<qint64> sought_; // the current row since a seek; its place is not known yet
+    int row_;
     Mode mode_ = Reading;
     QHash<int, QVariant> changes_;
     QVariant lastModified_;

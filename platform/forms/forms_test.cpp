@@ -45,8 +45,6 @@ public:
     void setBookmark(const QVariant &mark) override { moveTo(mark.toInt()); }
     QVariant lastModified() const override { return last_; }
     bool find(Find, const QString &) override { return false; }
-    void setIndex(const QString &) override {}
-    bool seek(const QString &, const QVariantList &) override { return false; }
     QStringList columns() const override { return names; }
     QString columnType(const QString &column) const override { return types.value(names.indexOf(column)); }
     QVariant field(const QString &column) const override {
