@@ -108,7 +108,7 @@ TEST_F(Analysis, ReportsPrintTheListAsItIsFilteredAndSorted) {
 TEST_F(Analysis, AnOpenPreviewHoldsTheReportsWindow) {
     inDialog([&](QWidget *dialog) {
         QTimer::singleShot(50, dialog, [&, dialog] {
-            QWidget *preview = reports::previewWindow();
+            auto *preview = dialog->findChild<QWidget *>("frmAnteprima");
             ASSERT_TRUE(preview);
             picture(preview, "frmAnteprima");
             press(dialog, "cmdAnteprima");
@@ -119,7 +119,7 @@ TEST_F(Analysis, AnOpenPreviewHoldsTheReportsWindow) {
             preview->close();
         });
         QTest::keyClick(dialog, Qt::Key_Return);
-        EXPECT_FALSE(reports::previewWindow());
+        EXPECT_FALSE(dialog->findChild<QWidget *>("frmAnteprima"));
         press(dialog, "cmdEsci");
         EXPECT_FALSE(dialog->isVisible());
     });
@@ -146,7 +146,7 @@ TEST_F(Analysis, WhatCannotBePrintedHasItsMessage) {
         user.messages.clear();
         inDialog([&](QWidget *dialog) {
             press(dialog, "cmdAnteprima");
-            EXPECT_FALSE(reports::previewWindow());
+            EXPECT_FALSE(dialog->findChild<QWidget *>("frmAnteprima"));
             press(dialog, "cmdEsci");
         });
         menu("mnuStampe");

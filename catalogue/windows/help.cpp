@@ -3,7 +3,6 @@
 #include "platform/forms/forms.h"
 
 #include <QApplication>
-#include <QFile>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QPointer>
@@ -40,7 +39,7 @@ const Topic topics[] = {
 QString pageOf(const QString &topic) {
     for (const Topic &known : topics)
         if (topic == known.window || topic == QString::number(known.context)) return known.page;
-    return QFile::exists(":/help/" + topic + ".html") ? topic : QString();
+    return {};
 }
 
 // The innermost widget that has a topic decides.
@@ -131,12 +130,6 @@ protected:
 void AttivaGuida() {
     useHelp();
     qApp->installEventFilter(new F1(qApp));
-}
-
-void MostraGuida(const QString &topic) {
-    useHelp();
-    const QString page = pageOf(topic);
-    open(page.isEmpty() ? "indice" : page);
 }
 
 } // namespace catalogue

@@ -25,7 +25,5 @@ void MostraSuggerimenti(const QString &group, QWidget *owner);
 // From now on F1 opens the help at the page of the window it is pressed in. A window whose topic is not that
 // of its name sets the property "helpContext" to a number.
 void AttivaGuida();
-// Opens the help at a topic: a page's name ("filtro"), a window's ("frmFiltro") or a context number.
-void MostraGuida(const QString &topic);
 
 } // namespace catalogue

@@ -121,7 +121,7 @@ TEST_F(Windows, F1OpensThePageOfTheWindow) {
 
 // Every link of every page leads somewhere, and every page can be reached from the first.
 TEST_F(Windows, HelpPagesHangTogether) {
-    MostraGuida("indice");
+    AttivaGuida();
     QStringList reached{"indice.html"};
     for (int i = 0; i < reached.size(); ++i) {
         QFile file(":/help/" + reached[i]);

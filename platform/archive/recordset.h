@@ -45,7 +45,6 @@ public:
     // Throws Missing, and the row leaves the set, when another program has deleted it.
     void check(qint64 key);
     int columnIndex(const QString &name) const; // throws for an unknown one
-    void forget() { cache_.clear(); }
 
     int find(int from, int step, const QString &criterion);
     int rowWith(int from, int column, const std::function<bool(const QVariant &)> &isWanted);

@@ -30,7 +30,6 @@ public:
     QString saveFile(QWidget *, const QString &, const QString &, const QString &) override {
         return nextFile();
     }
-    QString chooseFolder(QWidget *, const QString &, const QString &) override { return nextFile(); }
     bool choosePrinter(QWidget *, QPrinter &) override { return printer; }
 
 private:

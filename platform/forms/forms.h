@@ -47,7 +47,6 @@ public:
     // A proposed name without a folder is offered in the user's documents.
     virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                              const QString &filter) = 0;
-    virtual QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) = 0;
     // False: cancelled.
     virtual bool choosePrinter(QWidget *owner, QPrinter &printer) = 0;
 };
@@ -121,7 +120,6 @@ public:
     // Runs sql as a dynaset of the database and shows its first row.
     void setDatabase(archive::DatabasePtr database) { database_ = std::move(database); }
     void setRecordSource(const QString &sql) { recordSource_ = sql; }
-    QString recordSource() const { return recordSource_; }
     void refresh();
 
     void updateControls(); // row -> fields; a row that cannot be read leaves them empty

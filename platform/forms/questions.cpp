@@ -95,10 +95,6 @@ public:
         if (!folder.exists()) folder = QDir::home();
         return QFileDialog::getSaveFileName(owner, title, folder.filePath(proposed), filter);
     }
-    QString chooseFolder(QWidget *owner, const QString &title, const QString &folder) override {
-        const ArrowPointer arrow;
-        return QFileDialog::getExistingDirectory(owner, title, folder);
-    }
     bool choosePrinter(QWidget *owner, QPrinter &printer) override {
         const ArrowPointer arrow;
         QPrintDialog dialog(&printer, owner);

@@ -69,9 +69,7 @@ enum class Output { Preview = 0, Printer = 1 };
 bool bEseguiReport(Output output, const QString &reportFile, const QString &archiveFile,
                    QWidget *owner = nullptr, const QString &subtitle = {});
 
-// The preview window, or null when none is open.
-QWidget *previewWindow();
-// Lets events through until the preview window has been closed.
+// Lets events through until the preview window, if one is open, has been closed.
 void waitForPreview();
 
 } // namespace reports

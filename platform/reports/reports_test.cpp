@@ -4,6 +4,7 @@
 #include "platform/forms/answers.h"
 #include "platform/forms/forms.h"
 
+#include <QApplication>
 #include <QFile>
 #include <QLabel>
 #include <QPainter>
@@ -22,6 +23,12 @@ namespace {
 const char *const listHead = "titolo = Elenco\ndati = Elenco\nelementi = Cose\n";
 const char *const listColumns = "[colonne]\nCod|Codice|10\nTitolo|Titolo|50\nGenere|Genere|20\n"
                                 "Valore|Valore|20|#,##0|somma\n";
+
+QWidget *previewWindow() {
+    for (QWidget *window : QApplication::topLevelWidgets())
+        if (window->objectName() == "frmAnteprima") return window;
+    return nullptr;
+}
 
 struct Reports : testing::Test {
     QTemporaryDir folder;
@@ -175,7 +182,7 @@ TEST_F(Reports, EveryFailureHasItsMessageAndPrintsNothing) {
     const auto message = [&](const QString &path, const QString &data) {
         user.messages.clear();
         EXPECT_FALSE(reports::bEseguiReport(reports::Output::Preview, path, data));
-        EXPECT_EQ(reports::previewWindow(), nullptr);
+        EXPECT_EQ(previewWindow(), nullptr);
         return user.messages.join('\n');
     };
     EXPECT_EQ(message(folder.filePath("manca.rpt"), archive), "Impossibile aprire motore di stampa");
@@ -309,7 +316,7 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     ASSERT_TRUE(reports::bEseguiReport(
         reports::Output::Preview,
         report(QString("titolo = Elenco: stato / luogo\ndati = Elenco\n") + listColumns), archive));
-    QWidget *window = reports::previewWindow();
+    QWidget *window = previewWindow();
     ASSERT_NE(window, nullptr);
     auto *state = window->findChild<QLabel *>("lblPagina");
     const auto click = [&](const char *name) {
@@ -348,7 +355,7 @@ TEST_F(Reports, PreviewTurnsPagesAndSaves) {
     EXPECT_GT(saved.size(), 1000);
     QTimer::singleShot(0, window, [&] { click("cmdChiudi"); });
     reports::waitForPreview();
-    EXPECT_EQ(reports::previewWindow(), nullptr);
+    EXPECT_EQ(previewWindow(), nullptr);
 }
 
 } // namespace

@@ -63,10 +63,6 @@ bool bEseguiReport(Output output, const QString &reportFile, const QString &arch
     }
 }
 
-QWidget *previewWindow() {
-    return preview;
-}
-
 void waitForPreview() {
     if (!preview) return;
     QEventLoop loop;
