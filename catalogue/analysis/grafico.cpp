@@ -68,8 +68,7 @@ frmGrafico::frmGrafico(QWidget *owner) : Dialog("frmGrafico", "Grafico", owner) 
               [this] { CambiaTipoGrafico(false); });
     addButton(buttons, "cmdBarre", "&Barre    ", "bars", "Grafico a barre",
               [this] { CambiaTipoGrafico(true); });
-    opt3D = new QCheckBox("3D");
-    opt3D->setObjectName("opt3D");
+    opt3D = named(new QCheckBox("3D"), "opt3D");
     opt3D->setChecked(true);
     connect(opt3D, &QCheckBox::clicked, this, [this] { CambiaTipoGrafico(grf->chart.bars); });
     buttons->addWidget(opt3D);

@@ -43,16 +43,14 @@ private:
 };
 
 QRadioButton *option(const char *name, const QString &caption, bool checked) {
-    auto *made = new QRadioButton(caption);
-    made->setObjectName(name);
+    auto *made = named(new QRadioButton(caption), name);
     made->setChecked(checked);
     return made;
 }
 
 frmGruppi::frmGruppi(QWidget *owner) : Dialog("frmGruppi", "Analisi raggruppamenti", owner) {
     const forms::Hourglass waiting;
-    grd = new forms::Grid;
-    grd->setObjectName("grd");
+    grd = named(new forms::Grid, "grd");
     auto *top = new QHBoxLayout;
     top->addWidget(scelte());
     top->addWidget(grd, 1);
@@ -88,8 +86,7 @@ QWidget *frmGruppi::scelte() {
     lblRacc->setAlignment(Qt::AlignCenter);
     column->addSpacing(12);
     label("Raggruppare per:");
-    cboCampo = new forms::DataCombo;
-    cboCampo->setObjectName("cboCampo");
+    cboCampo = named(new forms::DataCombo, "cboCampo");
     column->addWidget(cboCampo);
     column->addSpacing(12);
     label("Esaminare:");

@@ -54,10 +54,8 @@ private:
 
 frmInfoAcc::frmInfoAcc(QWidget *owner) : Dialog("frmInfoAcc", "Elenchi multiraccolta", owner) {
     const forms::Hourglass waiting;
-    grd = new forms::Grid;
-    grd->setObjectName("grd");
-    progBar = new QProgressBar;
-    progBar->setObjectName("progBar");
+    grd = named(new forms::Grid, "grd");
+    progBar = named(new QProgressBar, "progBar");
     QSizePolicy policy = progBar->sizePolicy();
     policy.setRetainSizeWhenHidden(true);
     progBar->setSizePolicy(policy);

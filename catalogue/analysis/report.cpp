@@ -25,8 +25,7 @@ static QString reportFolder(const IniSezione &ini) {
 }
 
 frmReport::frmReport(QWidget *owner) : Dialog("frmReport", "Stampe", owner) {
-    lstFile = new QListWidget;
-    lstFile->setObjectName("lstFile");
+    lstFile = named(new QListWidget, "lstFile");
     lstFile->setIconSize({24, 24});
     lstFile->setSpacing(2);
     auto *buttons = new QHBoxLayout;

@@ -47,7 +47,7 @@ void RicordaArchivio(const QString &path);
 // ---- The open archive's own settings (table CFG)
 
 void ConfWrite(archive::Database &db, const QString &key, const QString &text, double number);
-bool bConfRead(archive::Database &db, const QString &key, QString *text, double *number);
+bool bConfRead(archive::Database &db, const QString &key, QString *text, double *number = nullptr);
 
 // Lets the user set, change or clear the access code.
 bool bModificaCodiceAccesso(archive::Database &db);

@@ -29,14 +29,11 @@ class frmAskPassword : public forms::Dialog {
 public:
     explicit frmAskPassword(const QString &caption = "Controllo codice d'accesso")
         : Dialog("frmAskPassword", caption) {
-        pan = new QGroupBox(this);
-        pan->setObjectName("pan");
-        txtCodice = new forms::TextBox(255, pan);
-        txtCodice->setObjectName("txtCodice");
+        pan = named(new QGroupBox(this), "pan");
+        txtCodice = named(new forms::TextBox(255, pan), "txtCodice");
         txtCodice->setEchoMode(QLineEdit::Password);
         txtCodice->setMinimumWidth(320);
-        auto *cmdConferma = new QPushButton("&Conferma", this);
-        cmdConferma->setObjectName("cmdConferma");
+        auto *cmdConferma = named(new QPushButton("&Conferma", this), "cmdConferma");
         cmdConferma->setDefault(true);
         connect(cmdConferma, &QPushButton::clicked, this, &QDialog::accept);
         auto *inner = new QVBoxLayout(pan);
@@ -74,15 +71,14 @@ bool bConfRead(archive::Database &db, const QString &key, QString *text, double 
     const auto rows = db.snapshot("SELECT nVal, sVal FROM CFG WHERE dsc = " + archive::quoted(key));
     const bool found = rows->count() > 0;
     *text = found ? rows->fieldAt(0, "sVal").toString() : QString();
-    *number = found ? rows->fieldAt(0, "nVal").toDouble() : 0;
+    if (number) *number = found ? rows->fieldAt(0, "nVal").toDouble() : 0;
     return found;
 }
 
 std::optional<QString> sLeggiCodiceAccesso(archive::Database &db) {
     try {
         QString verifier;
-        double ignored;
-        bConfRead(db, "PWD", &verifier, &ignored);
+        bConfRead(db, "PWD", &verifier);
         return verifier;
     } catch (const archive::Error &) {
         return std::nullopt;
@@ -118,8 +114,7 @@ bool bRichiediPWD(archive::Database &db) {
     bool granted = false;
     Esegui("modManArc!bRichiediPWD", [&] {
         QString verifier;
-        double ignored;
-        bConfRead(db, "PWD", &verifier, &ignored);
+        bConfRead(db, "PWD", &verifier);
         if (verifier == noCode) {
             granted = true;
             return;
@@ -144,8 +139,7 @@ bool bModificaCodiceAccesso(archive::Database &db) {
         const QString name = sNomeFile(db.path());
         frmAskPassword prompt("Modifica codice d'accesso arc.: " + name);
         QString verifier;
-        double ignored;
-        if (!bConfRead(db, "PWD", &verifier, &ignored) || verifier.isEmpty()) {
+        if (!bConfRead(db, "PWD", &verifier) || verifier.isEmpty()) {
             iMessaggio("Codice d'accesso manomesso dall'esterno!", 0);
             return;
         }

@@ -1,5 +1,7 @@
 #include "catalogue/archives/dialogs.h"
 
+#include "catalogue/core/util.h"
+
 #include <QBoxLayout>
 #include <QLabel>
 #include <QPushButton>

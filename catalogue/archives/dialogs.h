@@ -32,10 +32,6 @@ QString ScegliDirectory(const QString &folder, QWidget *owner);
 
 // ---- Their common parts
 
-template <class Widget> Widget *named(Widget *widget, const char *name) {
-    widget->setObjectName(name);
-    return widget;
-}
 // A text with "&" in it, for a caption that takes "&" as the mark of a key.
 inline QString plainCaption(QString text) {
     return text.replace('&', "&&");

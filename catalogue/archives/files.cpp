@@ -47,8 +47,7 @@ const QString copiesRow = "COPIE"; // the row of CFG with the digests of the cop
 
 QStringList copieNote(archive::Database &db) {
     QString digests;
-    double ignored;
-    bConfRead(db, copiesRow, &digests, &ignored);
+    bConfRead(db, copiesRow, &digests);
     return digests.split(' ', Qt::SkipEmptyParts);
 }
 

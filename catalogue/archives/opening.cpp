@@ -35,7 +35,7 @@ bool isCompatible(archive::Database &db, const IniSezione &ini, int *version) {
     QString application, text;
     double number = 0;
     if (bConfRead(db, "DB_VERSION", &text, &number)) *version = int(std::nearbyint(number));
-    bConfRead(db, "DB_APPLICATION", &application, &number);
+    bConfRead(db, "DB_APPLICATION", &application);
     // Without its settings the program takes the archives that it ships with.
     int accepted = 0;
     QString wanted;

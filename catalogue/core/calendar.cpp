@@ -13,11 +13,6 @@ namespace catalogue {
 
 static constexpr int firstYear = 1900, dayCells = 37;
 
-template <class Widget> static Widget *named(Widget *widget, const QString &name) {
-    widget->setObjectName(name);
-    return widget;
-}
-
 frmCalendario::frmCalendario(QWidget *owner) : Dialog("frmCalendario", "Calendario", owner) {
     setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
     auto *cmdIndietro = named(new QPushButton("<"), "cmdIndietro");

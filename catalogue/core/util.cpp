@@ -62,8 +62,7 @@ class frmAsk : public forms::Dialog {
 public:
     frmAsk(const QString &prompt, const QString &initial, int maxLength)
         : Dialog("frmAsk", "  ", forms::activeOwner()) {
-        auto *lblAsk = new QLabel(prompt);
-        lblAsk->setObjectName("lblAsk");
+        auto *lblAsk = named(new QLabel(prompt), "lblAsk");
         lblAsk->setWordWrap(true);
         lblAsk->setTextFormat(Qt::PlainText);
         lblAsk->setStyleSheet("color: " + forms::ink("#800000"));
@@ -71,11 +70,9 @@ public:
         txtAsk.setMaxLength(maxLength);
         txtAsk.setText(initial);
         txtAsk.selectAll();
-        auto *cmdConferma = new QPushButton("&Conferma");
-        cmdConferma->setObjectName("cmdConferma");
+        auto *cmdConferma = named(new QPushButton("&Conferma"), "cmdConferma");
         cmdConferma->setDefault(true);
-        auto *cmdAnnulla = new QPushButton("&Annulla");
-        cmdAnnulla->setObjectName("cmdAnnulla");
+        auto *cmdAnnulla = named(new QPushButton("&Annulla"), "cmdAnnulla");
 
         auto *grid = new QGridLayout(this);
         grid->setColumnStretch(0, 1);
@@ -180,8 +177,7 @@ protected:
 
 QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,
                        const char *tip, const std::function<void()> &click) {
-    auto *button = new Button(picture(icon), caption);
-    button->setObjectName(name);
+    auto *button = named(new Button(picture(icon), caption), name);
     button->setToolTip(tip);
     // The second click of two makes no further record, and leaves the keys in the first one.
     if (button->makesRecord()) button->setFocusPolicy(Qt::TabFocus);

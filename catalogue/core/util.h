@@ -58,6 +58,11 @@ void CaricaComboAnni(QComboBox *combo); // 1900 to 2099
 
 // ---- Windows and lists
 
+// Controls are found by their names.
+template <class Widget> Widget *named(Widget *widget, const QString &name) {
+    widget->setObjectName(name);
+    return widget;
+}
 // A button with a picture at the end of a row. Its window's Enter key presses it only if it is made the
 // default.
 QPushButton *addButton(QBoxLayout *row, const char *name, const char *caption, const char *icon,

@@ -138,13 +138,11 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
                    "questa funzione e' consigliato ad utenti esperti).");
     intro->setWordWrap(true);
 
-    auto *Frame1 = new QGroupBox(" Opzioni di esportazione ");
-    Frame1->setObjectName("Frame1");
+    auto *Frame1 = named(new QGroupBox(" Opzioni di esportazione "), "Frame1");
     auto *options = new QGridLayout(Frame1);
     const FormatoTesto usual;
     const auto character = [&](const char *name, const char *label, const QString &value) {
-        auto *edit = new QLineEdit(value);
-        edit->setObjectName(name);
+        auto *edit = named(new QLineEdit(value), name);
         edit->setMaxLength(1);
         edit->setFixedWidth(32);
         edit->setAlignment(Qt::AlignCenter);
@@ -156,8 +154,7 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
     txtSep = character("txtSep", "Carattere di separazione campi", usual.separator);
     txtDel = character("txtDel", "Carattere di delimitazione testo", usual.delimiter);
     const auto choice = [&](const char *name, const char *caption) {
-        auto *box = new QCheckBox(caption);
-        box->setObjectName(name);
+        auto *box = named(new QCheckBox(caption), name);
         box->setChecked(true);
         options->addWidget(box, options->rowCount(), 0, 1, 2);
         return box;

@@ -53,8 +53,7 @@ frmMain::frmMain() {
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
     panBar_ = createToolbar();
-    panTitolo_ = new QLabel("Avvio in corso...");
-    panTitolo_->setObjectName("panTitolo");
+    panTitolo_ = named(new QLabel("Avvio in corso..."), "panTitolo");
     panTitolo_->setAlignment(Qt::AlignCenter);
     panTitolo_->setToolTip(
         "Per cambiare raccolta, premere uno dei pulsanti presenti sul bordo sinistro della finestra");
@@ -74,8 +73,7 @@ frmMain::frmMain() {
         clock->setText(QDateTime::currentDateTime().toString("dd-MM-yyyy   HH:mm"));
     };
     showTime();
-    auto *timer = new QTimer(this);
-    timer->setObjectName("timOra");
+    auto *timer = named(new QTimer(this), "timOra");
     connect(timer, &QTimer::timeout, clock, showTime);
     connect(timer, &QTimer::timeout, this, &frmMain::seguiAltri);
     timer->start(5000);
@@ -199,8 +197,7 @@ QWidget *frmMain::createToolbar() {
         int index, gap;
         const char *icon, *tip, *command;
     };
-    auto *bar = new QWidget;
-    bar->setObjectName("panBar");
+    auto *bar = named(new QWidget, "panBar");
     auto *row = new QHBoxLayout(bar);
     row->setContentsMargins(3, 3, 3, 3);
     row->setSpacing(2);
@@ -215,8 +212,7 @@ QWidget *frmMain::createToolbar() {
                                  {2, 10, "tips", "Suggerimenti...", "mnuSuggerimenti"},
                                  {4, 0, "help", "Guida in linea", "mnuGuida"},
                                  {3, 0, "exit", "Uscita dal programma", "mnuFileChiudi"}}) {
-        auto *tool = new QToolButton(bar);
-        tool->setObjectName(QStringLiteral("cmdBar(%1)").arg(button.index));
+        auto *tool = named(new QToolButton(bar), QStringLiteral("cmdBar(%1)").arg(button.index));
         tool->setProperty("command", button.command);
         tool->setIcon(picture(button.icon));
         tool->setIconSize({24, 24});
@@ -233,27 +229,23 @@ QWidget *frmMain::createToolbar() {
 }
 
 QWidget *frmMain::createRecordBar() {
-    auto *picSfondo = new QWidget;
-    picSfondo->setObjectName("picSfondo");
+    auto *picSfondo = named(new QWidget, "picSfondo");
     auto *row = new QHBoxLayout(picSfondo);
     row->setContentsMargins(4, 3, 4, 3);
 
-    cmdEspandi_ = new QToolButton;
-    cmdEspandi_->setObjectName("cmdEspandi");
+    cmdEspandi_ = named(new QToolButton, "cmdEspandi");
     cmdEspandi_->setCheckable(true);
     cmdEspandi_->setChecked(true);
     cmdEspandi_->setIcon(picture("extent-normal"));
     cmdEspandi_->setToolTip("Dimensionamento elenco record");
     connect(cmdEspandi_, &QToolButton::clicked, this, &frmMain::Espandi);
-    lblStatus_ = new QLabel("Voci");
-    lblStatus_->setObjectName("lblStatus");
+    lblStatus_ = named(new QLabel("Voci"), "lblStatus");
     lblStatus_->setStyleSheet("color: " + forms::ink("#000080"));
     row->addWidget(cmdEspandi_);
     row->addWidget(lblStatus_);
     row->addStretch(1);
 
-    panCrea_ = new QWidget;
-    panCrea_->setObjectName("panCrea");
+    panCrea_ = named(new QWidget, "panCrea");
     auto *buttons = new QHBoxLayout(panCrea_);
     buttons->setContentsMargins(0, 0, 0, 0);
     cmdAddNew_ = addButton(buttons, "cmdAddNew", "&Nuovo     ", "new", "Crea un nuovo record",

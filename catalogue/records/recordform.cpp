@@ -90,8 +90,7 @@ RecordForm::RecordForm(int collection) {
     setObjectName(aRaccolte[collection].form);
     dbCurr_.setObjectName("dbCurr");
     context_ = {collection, this, &dbCurr_, [] { return mainWindow()->Salva(); }};
-    panRecord_ = new QTabWidget;
-    panRecord_->setObjectName("panRecord");
+    panRecord_ = named(new QTabWidget, "panRecord");
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->addWidget(panRecord_);
@@ -99,8 +98,7 @@ RecordForm::RecordForm(int collection) {
     const Pages &pages = pagesOf[collection];
     const QList<QStringList> rows{pages.main, pages.other, pages.accessory};
     for (int i = 0; i < rows.size(); ++i) {
-        auto *page = new QWidget;
-        page->setObjectName(QStringLiteral("picRecord(%1)").arg(i));
+        auto *page = named(new QWidget, QStringLiteral("picRecord(%1)").arg(i));
         panRecord_->addTab(forms::scrollable(page), pages.captions[i]);
         CreaPagina(page, context_, rows[i]);
     }

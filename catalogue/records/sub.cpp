@@ -27,8 +27,7 @@ const QList<QStringList> panelRows{
 
 frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     dbSubCurr_.setObjectName("dbSubCurr");
-    grdSub_ = new forms::Grid;
-    grdSub_->setObjectName("grdSub");
+    grdSub_ = named(new forms::Grid, "grdSub");
     grdSub_->setDataSource(&dbSubCurr_);
     createPanels();
 
@@ -71,8 +70,7 @@ frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
 
 void frmSub::createPanels() {
     for (int i = 0; i < int(panels_.size()); ++i) {
-        auto *page = new QWidget(this);
-        page->setObjectName(QStringLiteral("panRecord(%1)").arg(i + 8));
+        auto *page = named(new QWidget(this), QStringLiteral("panRecord(%1)").arg(i + 8));
         page->hide();
         FormContext &form = panels_[size_t(i)];
         form = {i + 8, page, &dbSubCurr_, [this] { return Salva(); }};

@@ -12,15 +12,12 @@
 namespace catalogue {
 
 frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
-    txtAdd = new QLineEdit;
-    txtAdd->setObjectName("txtAdd");
+    txtAdd = named(new QLineEdit, "txtAdd");
     txtAdd->setToolTip("Digitare la voce da aggiungere all'elenco");
-    auto *label = new QLabel("Aggiungere una voce:");
-    label->setObjectName("Label1");
+    auto *label = named(new QLabel("Aggiungere una voce:"), "Label1");
 
     dbTab_.setObjectName("dbTab");
-    grd = new forms::Grid;
-    grd->setObjectName("grd");
+    grd = named(new forms::Grid, "grd");
     grd->insertColumn(0, "Desc", "Elenco voci", 4350);
     grd->insertColumn(1, "Default", "Pred.", 750, "✓/");
     grd->setDataSource(&dbTab_);
@@ -35,8 +32,7 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
 
     const auto button = [&](int row, const QString &name, const QString &caption, const QString &tip,
                             auto click) {
-        auto *made = new QPushButton(caption);
-        made->setObjectName(name);
+        auto *made = named(new QPushButton(caption), name);
         made->setToolTip(tip);
         layout->addWidget(made, row, 1);
         connect(made, &QPushButton::clicked, this, [=, this] { Esegui("frmTab!" + name, click); });

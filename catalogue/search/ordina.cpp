@@ -44,11 +44,9 @@ frmOrdina::frmOrdina(QWidget *owner) : Dialog("frmOrdina", "Ordine elenco", owne
         grid->addWidget(new QLabel(labels[i]), i, 0);
         grid->addWidget(combo, i, 1);
     }
-    optCresc = new QRadioButton("Crescente");
-    optCresc->setObjectName("optCresc");
+    optCresc = named(new QRadioButton("Crescente"), "optCresc");
     optCresc->setChecked(true);
-    optDecr = new QRadioButton("Decrescente");
-    optDecr->setObjectName("optDecr");
+    optDecr = named(new QRadioButton("Decrescente"), "optDecr");
     grid->addWidget(new QLabel("In modo"), 3, 0);
     grid->addWidget(optCresc, 3, 1);
     grid->addWidget(optDecr, 4, 1);
@@ -56,8 +54,7 @@ frmOrdina::frmOrdina(QWidget *owner) : Dialog("frmOrdina", "Ordine elenco", owne
 
     const auto button = [&](int row, const char *name, const char *caption, const char *icon, const char *tip,
                             auto click) {
-        auto *made = new QPushButton(picture(icon), caption);
-        made->setObjectName(name);
+        auto *made = named(new QPushButton(picture(icon), caption), name);
         made->setToolTip(tip);
         connect(made, &QPushButton::clicked, this, click);
         grid->addWidget(made, row, 2);

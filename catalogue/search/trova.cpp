@@ -60,17 +60,14 @@ private:
 frmTrova::frmTrova(QWidget *owner) : Dialog("frmTrova", "Trova", owner) {
     setWindowFlags(Qt::Tool);
     const auto option = [this](const char *name, bool inSub) {
-        auto *button = new QRadioButton;
-        button->setObjectName(name);
+        auto *button = named(new QRadioButton, name);
         connect(button, &QRadioButton::clicked, this, [this, inSub] { Carica(inSub); });
         return button;
     };
     optRac = option("optRac", false);
     optSubRac = option("optSubRac", true);
-    cboCampo = new forms::DataCombo;
-    cboCampo->setObjectName("cboCampo");
-    cboCondizione = new forms::DataCombo;
-    cboCondizione->setObjectName("cboCondizione");
+    cboCampo = named(new forms::DataCombo, "cboCampo");
+    cboCondizione = named(new forms::DataCombo, "cboCondizione");
     value_ = new ValueBox;
     connect(cboCampo, &QComboBox::currentIndexChanged, this, [this] { campoScelto(); });
     const auto changed = [this] { nuova_ = true; };

@@ -12,8 +12,7 @@
 namespace catalogue {
 
 static QPushButton *button(const char *name, const char *icon, const QString &tip) {
-    auto *button = new QPushButton(picture(icon), {});
-    button->setObjectName(name);
+    auto *button = named(new QPushButton(picture(icon), {}), name);
     button->setToolTip(tip);
     button->setIconSize({20, 20});
     button->setFixedSize(44, 32);
@@ -24,17 +23,14 @@ frmSin::frmSin(QWidget *owner) : Dialog("frmSin", "Suggerimenti...", owner) {
     setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
     auto *image = new QLabel;
     image->setPixmap(picture("tips").pixmap(32, 32));
-    lblNumero_ = new QLabel;
-    lblNumero_->setObjectName("lblNumero");
+    lblNumero_ = named(new QLabel, "lblNumero");
     lblNumero_->setStyleSheet("color: " + forms::ink("#000080"));
-    txtNota_ = new QPlainTextEdit;
-    txtNota_->setObjectName("txtNota");
+    txtNota_ = named(new QPlainTextEdit, "txtNota");
     txtNota_->setReadOnly(true);
     txtNota_->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     txtNota_->setStyleSheet("QPlainTextEdit { color: " + forms::ink("#c00000") + " }");
     txtNota_->setMinimumSize(340, 120);
-    chkAvvio_ = new QCheckBox("Mostra suggerimenti all'avvio");
-    chkAvvio_->setObjectName("chkAvvio");
+    chkAvvio_ = named(new QCheckBox("Mostra suggerimenti all'avvio"), "chkAvvio");
     auto *previous = button("cmdIndietro", "previous", "Suggerimento precedente");
     auto *next = button("cmdAvanti", "next", "Suggerimento successivo");
     auto *close = button("cmdEsci", "exit", "Chiudi");
