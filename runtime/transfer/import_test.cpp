@@ -460,12 +460,12 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
 }
 
 // Each month the same list with other prices, once by hand and then by a button.
-TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
+TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
     const struct {
         const char *first;
         int answer; // whether it has names in its first line
         const char *second, *shown;
-        bool asks = false;
+        bool asks = false, adds = false;
     } cases[] = {
         {"Eta 2026;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1,
          "Eta 2027;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n", "Rossi 32/Bianchi 22/"},
@@ -473,13 +473,14 @@ TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
          "Rossi 31/Bianchi 21/", true},
         {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
         {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
+        {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
     };
-    for (const auto &[first, answer, second, shown, asks] : cases) {
+    for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
         solution.answers.choices = {answer};
         {
-            User user({[] { click(8); }, [] { click(1); }});
+            User user({[adds] { click(adds ? 7 : 8); }, [] { click(1); }});
             solution.import(solution.put("a.csv", first));
         }
         solution.answers.files = {solution.put("a.csv", second)};
@@ -488,7 +489,7 @@ TEST(Import, AScriptThatAsksNothingReplacesAsItWasDoneLast) {
         User user(acts);
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
-        EXPECT_EQ(solution.document().recordCount(), 2);
+        EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
     }
 }
 

@@ -132,7 +132,7 @@ private:
     }
 
     // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
-    // more is taken for names there. What a script adds without a question it may count on, as it is.
+    // more is taken for names there. What a script pairs itself it may count on, as it is.
     bool leaveOutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
         const std::vector<exchange::Column> &first = m_source.headings;
@@ -140,7 +140,7 @@ private:
             exchange::nameFields(m_document, first) || (m_settings.replaces && exchange::mayBeNames(first));
         if (m_source.hasNames() || !mayBeNames) return true;
         if (!m_asks) {
-            m_leavesOutFirst = m_settings.replaces && m_source.isNamed && m_script.empty();
+            m_leavesOutFirst = m_source.isNamed && m_script.empty(); // they are as they were then
             return true;
         }
         const int answer = questions().choose(NamesFirst);
