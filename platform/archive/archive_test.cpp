@@ -354,6 +354,7 @@ TEST_F(ArchiveTest, ClosingEndsEveryRecordset) {
     db->close();
     EXPECT_EQ(told, 1);
     EXPECT_EQ(errorOf([&] { other->moveNext(); }), Error::Closed);
+    EXPECT_EQ(errorOf([&] { other->clone(); }), Error::Closed);
     EXPECT_EQ(errorOf([&] { db->value("SELECT 1"); }), Error::Closed);
 }
 

@@ -568,7 +568,7 @@ bool Cursor::follow() {
 }
 
 std::shared_ptr<Recordset> Cursor::clone() const {
-    return std::make_shared<Cursor>(rows_, row_);
+    return std::make_shared<Cursor>(rows().shared_from_this(), row_);
 }
 
 void Cursor::close() {
