@@ -126,7 +126,7 @@ Definitions::Definitions(Document &document) {
 void Definitions::addBlankResults(Document &document) {
     std::unordered_map<Bytes, int> order; // of evaluation; values that the program enters come first
     for (const DependencyEntry &entry : dependencies(document, OfAll))
-        order.emplace(entry.dependent, int(order.size()) + 1);
+        if (entry.kind != DependencyEntry::MatchField) order.emplace(entry.dependent, int(order.size()) + 1);
     const auto add = [&](const Dependent &dependent) {
         const FieldInfo *info = field(dependent.field);
         const bool stores =

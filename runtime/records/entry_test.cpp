@@ -155,6 +155,16 @@ TEST(Entered, FormulasWaitForWhatTheyFollowFrom) {
     }
 }
 
+// A relationship may have the same key as a field: they are counted apart.
+TEST(Entered, WhatFollowsHasTheFirstValuesBesideARelationshipThatFollowsToo) {
+    Solution file;
+    const CatalogKey number = file.data("Numero", NumberType, EntersSerial),
+                     next = file.calculation("Dopo", "Numero + 1"), firm = file.calculation("Ditta", "2 - 1");
+    ASSERT_EQ(file.relate("Dati", firm, number), number.field);
+    EXPECT_EQ(file.get(file.record(), next), "2");
+    EXPECT_EQ(file.get(file.record(), next), "3");
+}
+
 TEST(Entered, ACopyKeepsAllRepetitionsButTheFirst) {
     Solution file;
     FieldEntry entry = Solution::entry("Peso", FieldDefinition::Data, NumberType, EntersData, 5);
