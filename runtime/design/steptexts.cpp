@@ -207,15 +207,10 @@ void tellPaper(Told &told) {
 }
 
 void tellPause(Told &told) {
-    ByteReader in(told.step.parameters);
-    const int kind = in.u8();
-    in.u8();
-    const Bytes field = in.pstr(16);
-    const int hours = in.u16(), minutes = in.u16(), seconds = in.u16();
-    if (!in.ok()) return;
-    if (kind == 1) told.add(told.field(field));
-    if (kind == 2)
-        told.add(GetIndString(Words, Seconds, {std::to_string((hours * 60 + minutes) * 60 + seconds)}));
+    PauseParameters step;
+    if (!fromParameters(told.step.parameters, step)) return;
+    told.add(step.fromField ? told.field(step.field)
+                            : GetIndString(Words, Seconds, {std::to_string(step.seconds)}));
 }
 
 void tellCount(Told &told) {

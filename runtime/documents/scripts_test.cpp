@@ -50,6 +50,9 @@ TEST(Scripts, KeepWhatOtherProgramsGetInItsPlace) {
     const Bytes dial = toParameters(DialParameters{{true, "key", {}}, true});
     EXPECT_EQ(dial.substr(0, 4) + dial.substr(272), "\3key\1\1");
 
+    const Bytes pause = toParameters(PauseParameters{true, "key", (2 * 60 + 3) * 60 + 4});
+    EXPECT_EQ(pause, "\1" + Bytes("\0\3key", 5) + Bytes(12, '\0') + Bytes("\0\2\0\3\0\4", 6));
+
     MailParameters mail;
     mail.to.field = "to";
     mail.cc.text = "cc";

@@ -176,4 +176,22 @@ bool fromParameters(std::string_view parameters, ExchangeParameters &step) {
     return take(in, step, std::move(made));
 }
 
+Bytes toParameters(const PauseParameters &step) {
+    ByteWriter out;
+    out.u8(step.fromField ? 1 : 2).u8(0).pstr(step.field, FieldWidth);
+    out.u16(unsigned(step.seconds / 3600)).u16(unsigned(step.seconds / 60 % 60));
+    return out.u16(unsigned(step.seconds % 60)).bytes();
+}
+
+bool fromParameters(std::string_view parameters, PauseParameters &step) {
+    ByteReader in(parameters);
+    PauseParameters made;
+    made.fromField = in.u8() == 1;
+    in.skip(1);
+    made.field = in.pstr(FieldWidth);
+    const int hours = in.i16(), minutes = in.i16();
+    made.seconds = (hours * 60 + minutes) * 60 + in.i16();
+    return take(in, step, std::move(made));
+}
+
 } // namespace documents

@@ -1,4 +1,4 @@
-// What the steps for other programs keep as their parameters, as scripts and buttons store it.
+// What steps keep as their parameters, as scripts and buttons store it.
 //
 //     MailParameters mail;
 //     if (!fromParameters(step.parameters, mail)) return Fail::NoParameter;
@@ -67,5 +67,13 @@ struct ExchangeParameters {   // Step::ExchangeData
 };
 Bytes toParameters(const ExchangeParameters &step);
 bool fromParameters(std::string_view parameters, ExchangeParameters &step);
+
+struct PauseParameters { // Step::Pause; without any the person goes on
+    bool fromField = false;
+    Bytes field = {}; // with a time, or a number of seconds
+    int32_t seconds = 0;
+};
+Bytes toParameters(const PauseParameters &step);
+bool fromParameters(std::string_view parameters, PauseParameters &step);
 
 } // namespace documents

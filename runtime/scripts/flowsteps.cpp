@@ -1,7 +1,7 @@
 // Steps that decide what runs next.
 #include "runtime/scripts/ownsteps.h"
 
-#include "platform/toolbox/bytes.h"
+#include "runtime/documents/stepparameters.h"
 
 namespace scripts {
 namespace {
@@ -47,33 +47,21 @@ Failure performScriptStep(StepCall &call) {
         {.options = call.step.options, .mayCall = call.has(Step::PerformsOthers) || !running});
 }
 
-// Stored: what kind, the field's key, the time as three numbers.
 Failure pauseStep(StepCall &call) {
-    constexpr size_t FieldWidth = 16;
     if (call.engine.state() != State::Running) {
         call.engine.resume(); // a button
         return {};
     }
-    ByteReader in(call.step.parameters);
-    const int kind = in.u8();
-    in.skip(1);
-    const Bytes field = in.pstr(FieldWidth);
-    milliseconds time = std::chrono::hours(in.i16());
-    time += std::chrono::minutes(in.i16());
-    time += std::chrono::seconds(in.i16());
-    Failure failure;
-    if (!in.ok()) {
-        time = {};
-        if (!call.step.parameters.empty()) failure = Fail::NoParameter;
+    PauseParameters step;
+    if (!fromParameters(call.step.parameters, step)) {
+        call.engine.pause();
+        return call.step.parameters.empty() ? Failure() : Failure(Fail::NoParameter);
     }
-    if (in.ok() && kind == 1) {
-        const Answer<milliseconds> read = timeInField(call, field);
-        failure = read.failure();
-        time = read.valueOr({});
-    }
+    const Answer<milliseconds> time =
+        step.fromField ? timeInField(call, step.field) : milliseconds(std::chrono::seconds(step.seconds));
     // No time at all is no pause; without a time it is the person who goes on.
-    if (!in.ok() || failure || time > milliseconds()) call.engine.pause(std::max(time, milliseconds()));
-    return failure;
+    if (time.failed() || time.valueOr({}) > milliseconds()) call.engine.pause(time.valueOr({}));
+    return time.failure();
 }
 
 // Without an answer neither branch is right: the one behind it is left out.

@@ -25,6 +25,9 @@ bool each(MessageParameters &step, const EachKey &use) {
 bool each(ExchangeParameters &step, const EachKey &use) {
     return useText(step.service, use) && useText(step.topic, use) && useText(step.command, use);
 }
+bool each(PauseParameters &step, const EachKey &use) {
+    return !step.fromField || use(Named::Field, step.field);
+}
 
 using Walk = bool (*)(Bytes &parameters, const EachKey &use);
 
@@ -50,18 +53,6 @@ bool walkReplacement(Bytes &stored, const EachKey &use) {
     return true;
 }
 
-bool walkPause(Bytes &stored, const EachKey &use) {
-    constexpr size_t FieldWidth = 16;
-    constexpr uint8_t ByField = 1;
-    ByteReader in(stored);
-    const uint8_t kind = in.u8(), unused = in.u8();
-    Bytes field = in.pstr(FieldWidth);
-    if (!in.ok() || kind != ByField) return true;
-    if (!use(Named::Field, field)) return false;
-    stored = ByteWriter().u8(kind).u8(unused).pstr(field, FieldWidth).raw(in.raw(in.remaining())).bytes();
-    return true;
-}
-
 struct Row {
     uint8_t code;
     Walk walk;
@@ -72,7 +63,7 @@ constexpr Row Parameters[] = {
     {Step::If, walkFormula},
     {Step::ExitLoopIf, walkFormula},
     {Step::Replace, walkReplacement},
-    {Step::Pause, walkPause},
+    {Step::Pause, walk<PauseParameters>},
     {Step::OpenAddress, walk<AddressParameters>},
     {Step::DialPhone, walk<DialParameters>},
     {Step::SendMail, walk<MailParameters>},

@@ -70,6 +70,7 @@ TEST(Uses, FieldsStayWhileAnotherOneWorksWithThem) {
         field Scartata text
         field Mostrato text
         field Premuto text
+        field Attesa number
         field Scelto text
         field Libero text
         value list Scelte from Scelto
@@ -88,6 +89,7 @@ TEST(Uses, FieldsStayWhileAnotherOneWorksWithThem) {
           import dentro.csv fields Entrata
         script Porta
           export tutto.csv
+          pause by Attesa
         layout Scheda
           body 100
             field Mostrato 10 10 90 18
@@ -108,6 +110,7 @@ TEST(Uses, FieldsStayWhileAnotherOneWorksWithThem) {
              {"Uscita", 3051, 3064, 0, "Scambia"},
              {"Entrata", 3051, 3064, 0, "Scambia"},
              {"Premuto", 3060, 0, 0, "un pulsante del formato “Scheda”"},
+             {"Attesa", 3051, 0, 0, "Porta"},
              {"Scelto", 3060, 3064, 3064, "la lista valori “Scelte”"},
              {"Scartata", 0, 0, 0, ""},
              {"Mostrato", 0, 0, 0, ""},

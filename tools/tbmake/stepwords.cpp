@@ -110,19 +110,13 @@ void related(Reader &it) {
 
 // "pause", "pause 5", "pause by Attesa"
 void pause(Reader &it) {
-    constexpr size_t FieldWidth = 16;
     if (it.atEnd()) return;
-    const bool byField = it.words.take("by");
-    const Bytes key = byField ? it.fieldKey("the field with the time") : Bytes();
-    const int seconds = byField ? 0 : it.words.number("seconds, or: by FIELD");
-    it.step.parameters = ByteWriter()
-                             .u8(byField ? 1 : 2)
-                             .u8(0)
-                             .pstr(key, FieldWidth)
-                             .u16(unsigned(seconds / 3600))
-                             .u16(unsigned(seconds / 60 % 60))
-                             .u16(unsigned(seconds % 60))
-                             .bytes();
+    PauseParameters step{.fromField = it.words.take("by")};
+    if (step.fromField)
+        step.field = it.fieldKey("the field with the time");
+    else
+        step.seconds = it.words.number("seconds, or: by FIELD");
+    it.step.parameters = toParameters(step);
 }
 
 void message(Reader &it) {
