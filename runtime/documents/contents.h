@@ -1,9 +1,9 @@
 // What a container holds, as a value: a picture, sound, film, reference, embedded object.
 //
-//     Answer<Contents> contents = contentsOf(value);                        // of a field
-//     setValue(cursor, field, contentsValue(Contents::picture(bytes)));     // into a record that is being
-//     edited storeContents(place, contents);     // records.h: into a record whatever happens to it, in an
-//     editor's good time
+//     Answer<Contents> contents = contentsOf(value); // of a field
+//     // Into a record that is being edited; and whatever happens to it, in an editor's good time:
+//     setValue(cursor, field, contentsValue(Contents::picture(bytes)));
+//     storeContents(place, *contents);
 //
 // A value needs no file and no Action. The items of files, with their counted references, are the business of
 // who stores values (records, layouts): nobody else pairs addItem() and releaseItem().

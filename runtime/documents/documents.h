@@ -22,8 +22,8 @@
 //   guestrights.h  the same for users of other machines
 //   scripts.h    stored scripts
 //   contents.h   what containers and graphics hold, as values
-//   items.h      what a file keeps once and names by a key: contents of fields, graphics, references,
-//   definitions
+//   items.h      what a file keeps once and names by a key: contents of fields, graphics,
+//                references, definitions
 //
 // Nothing here knows a window.
 #pragma once

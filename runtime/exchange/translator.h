@@ -1,9 +1,10 @@
 // What a translator library offers: a shared object SYSTEM/*.IMP beside the program that reads a type of file
 // which the program does not know itself. It needs nothing of the program but this header.
 //
-//     extern "C" const char TranslatorDescription[] = "dBASE;DBF ,dbf";   // name; type of four characters,
-//     endings extern "C" void TranslatorEntry(TranslatorBlock *block) { ... }
+//     extern "C" const char TranslatorDescription[] = "dBASE;DBF ,dbf";
+//     extern "C" void TranslatorEntry(TranslatorBlock *block) { ... }
 //
+// The description is a name, a type of four characters and the endings of such files.
 // One conversation goes on at a time: open, measure, fields, then values and rewinds in any order, close.
 // Texts are UTF-8 and belong to whoever made them, until the next call.
 #pragma once

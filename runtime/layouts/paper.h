@@ -3,8 +3,8 @@
 //
 //     const PartShape shape = measurePart(layout, part, source, settings);
 //     PartSlice slice{.room = ...}; // before the first one
-//     do slice = nextSlice(layout, part, source, settings, shape, slice, room); while (slice.to <
-//     shape.height);
+//     while (slice.to < shape.height)
+//         slice = nextSlice(layout, part, source, settings, shape, slice, room);
 #pragma once
 
 #include "runtime/layouts/layouts.h"

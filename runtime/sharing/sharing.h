@@ -1,8 +1,9 @@
 // Solution files that several machines have open at once.
 //
-//     Failure failure = sharing::start({.password = "..."});  // only tests do: nothing listens, nothing
-//     connects before sharing::share(document, true);                          // others may open it now
-//     openDocument("tb3://127.0.0.1:4711/Clienti.TB3");        // there
+//     // Only tests do this. Nothing listens and nothing connects before:
+//     Failure failure = sharing::start({.password = "..."});
+//     sharing::share(document, true);                   // others may open it now
+//     openDocument("tb3://127.0.0.1:4711/Clienti.TB3"); // there
 //
 // The host is the program that has the file. A guest has a copy that stays like it; documents/sharedfiles.h
 // tells how both work on it. Whoever changes something holds the turn of the host until it is committed.

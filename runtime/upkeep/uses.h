@@ -2,8 +2,8 @@
 // layouts. Settings that a script no longer works with count for nothing, nor does one field among all that
 // it exports.
 //
-//     if (Failure failure = mayDelete(document, Named::Layout, key)) return failure; // before asking a
-//     person
+//     // Before asking a person:
+//     if (Failure failure = mayDelete(document, Named::Layout, key)) return failure;
 #pragma once
 
 #include "runtime/upkeep/named.h"

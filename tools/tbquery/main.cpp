@@ -7,8 +7,7 @@
 // downwards. --print gives a formula's value for each record, a line each; --code the code it compiles to;
 // --set changes a field.
 //
-//     tbquery F.TB3 --find Cognome=Ros --find 'Importo=>100' --omit Città=Roma --sort Cognome,-Importo
-//     --print Nome
+//     tbquery F.TB3 --find 'Importo=>100' --omit Città=Roma --sort Cognome,-Importo --print Nome
 
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
