@@ -435,7 +435,7 @@ TEST(FunctionTemplates, AreSortedAndComplete) {
             EXPECT_LT(IUMagString(functions()[i - 1].name, function.name), 0) << function.name;
         }
     }
-    EXPECT_EQ(opcodes.size(), 90u);
+    EXPECT_EQ(int(opcodes.size()), resources::CountIndStrings(7) - 1) << "each has a code";
 
     // The groups name functions by their places in the list.
     const auto grouped = [](int item) {

@@ -9,7 +9,7 @@ namespace {
 
 using resources::GetIndString;
 
-constexpr int FunctionCount = 90, SelectorCount = 36, FirstOperator = 7;
+constexpr int FirstOperator = 7;
 constexpr int FirstOpcode = 29; // what a function's byte in the last item counts from
 
 Template parsed(const Text &text, uint8_t opcode) {
@@ -25,18 +25,22 @@ Template parsed(const Text &text, uint8_t opcode) {
     return function;
 }
 
+// A list's last item: a code for each one before it.
+Text codesOf(int list) {
+    return GetIndString(list, resources::CountIndStrings(list));
+}
+
 Vocabulary read(int functionList, int operatorList) {
     constexpr int selectorList = 28, placeholderList = 16, unknown = 17;
     Vocabulary words;
-    const Text opcodes = GetIndString(functionList, FunctionCount + 1);
-    for (size_t i = 0; i < std::min<size_t>(opcodes.size(), FunctionCount); ++i)
+    const Text opcodes = codesOf(functionList), selectors = codesOf(selectorList);
+    for (size_t i = 0; i < opcodes.size(); ++i)
         words.functions.push_back(
             parsed(GetIndString(functionList, int(i) + 1), uint8_t(opcodes[i] + FirstOpcode)));
     for (size_t i = 0; i < words.operators.size(); ++i)
         words.operators[i] = GetIndString(operatorList, FirstOperator + int(i));
-    const Text codes = GetIndString(selectorList, SelectorCount + 1);
-    for (size_t i = 0; i < std::min<size_t>(codes.size(), SelectorCount); ++i)
-        words.selectors.push_back({GetIndString(selectorList, int(i) + 1), uint8_t(codes[i])});
+    for (size_t i = 0; i < selectors.size(); ++i)
+        words.selectors.push_back({GetIndString(selectorList, int(i) + 1), uint8_t(selectors[i])});
     words.unknown = GetIndString(placeholderList, unknown);
     return words;
 }
