@@ -4,7 +4,6 @@
 -- Lookup columns (TAB...ID) hold the number of a voice in TAB; 0 or NULL is no voice. The program's conditions
 -- look for 0, so it is the default.
 -- Dates are day numbers (day 0 is 30 December 1899), times are seconds, truth values are -1 and 0.
--- Index X of table T is called T_X; index 1u is the table's primary key.
 
 PRAGMA page_size = 4096;
 BEGIN;

@@ -44,9 +44,9 @@ public:
     // Brings it to the front and gives it the keys. False when the window in front refuses to be left.
     bool select();
 
-    Point16 mouse();                     // GetMouse: in the port's present coordinates
-    QPoint toScreen(Point16 local);      // LocalToGlobal
-    Point16 fromScreen(const QPoint &p); // GlobalToLocal
+    Point16 mouse(); // in the port's present coordinates
+    QPoint toScreen(Point16 local);
+    Point16 fromScreen(const QPoint &p);
 
     // Draws what is outdated now instead of soon. The area has been validated, the port is clipped to it.
     void updateNow();

@@ -23,7 +23,7 @@ enum Item {
     FirstLabel = 12
 };
 constexpr int ReplaceTemplate = 1500, StoppedAlert = 9010, LockedAlert = 1561, ReplaceTitle = 283;
-constexpr size_t StoredSize = 270, LongestShown = 23;
+constexpr size_t LongestShown = 23;
 
 // ---- What the field allows
 

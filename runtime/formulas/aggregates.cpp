@@ -64,7 +64,6 @@ public:
     }
 
     bool isField() const { return m_isField; }
-    uint8_t type() const { return m_type; }
 
 private:
     Evaluation &m_e;
