@@ -493,6 +493,57 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
     }
 }
 
+// A second Return would overwrite what is found.
+TEST(Import, AScriptThatHasToAskBeginsWithAddingWhereThatIsAllowed) {
+    for (const bool mayAdd : {true, false}) {
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n" +
+                           "password capo full access\npassword banco edit " + (mayAdd ? "create " : "") +
+                           "default\n");
+        Action action;
+        ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = true}));
+        ASSERT_FALSE(exchange::writeImportOrder(
+            solution.document(), orderOf(solution.document(), {"Nome", "Anni"}), {{"Cliente"}, {"Eta"}}));
+        ASSERT_FALSE(action.commit());
+        solution.answers.files = {solution.put("a.mer", "Nome,Via\nVerdi,x\n")};
+        bool adds = false;
+        User user({[&] {
+            adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
+            click(2);
+        }});
+        solution.run("Subito");
+        EXPECT_EQ(adds, mayAdd);
+    }
+}
+
+// The first time there were none of one's own, and they came along.
+TEST(Import, GlobalFieldsStayWhereACopyIsTakenAgain) {
+    const struct {
+        const char *name, *step, *left;
+    } cases[] = {{"Copia.TB3", "import", "Rossi"},
+                 {"a.mer", "import", "Bianchi"},
+                 {"", "import Copia.TB3 fields Nome Anni Studio", "Bianchi"}};
+    const std::string fields = "field Nome text\nfield Anni number\nfield Studio global text\n",
+                      people = "table Nome | Anni\n  Verdi | 41\n";
+    for (const auto &[name, step, left] : cases) {
+        SCOPED_TRACE(std::string(name) + step);
+        Importing solution(fields + "layout Scheda\n  body 100\nscript Importa\n  " + step +
+                           "\nglobal values\n  Studio: Rossi\n" + people + "file Copia.TB3\n" + fields +
+                           "global values\n  Studio: Bianchi\n" + people);
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(solution.document(),
+                                                orderOf(solution.document(), {"Nome", "Anni", "Studio"}),
+                                                {{"Nome"}, {"Anni"}, {"Studio"}}));
+        ASSERT_FALSE(action.commit());
+        const std::string list = solution.put("a.mer", "Nome,Anni,Studio\nVerdi,41,Bianchi\n");
+        const QFileInfo beside(QString::fromStdString(solution.document().path()));
+        solution.answers.files = {*name == 'a' ? list : beside.path().toStdString() + "/Copia.TB3"};
+        User user({[] { click(1); }});
+        solution.run("Importa");
+        EXPECT_EQ(solution.document().recordCount(), 2);
+        EXPECT_EQ(solution.value("Studio"), left);
+    }
+}
+
 TEST(Import, OnlyCharactersThatWereChosenAreKept) {
     Importing solution;
     const char *sheet = "TABLE\n0,1\n\"\"\nVECTORS\n0,1\n\"\"\nTUPLES\n0,1\n\"\"\nDATA\n0,0\n\"\"\n-1,"

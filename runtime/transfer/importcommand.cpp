@@ -26,12 +26,11 @@ bool mayImport(Document &document) {
 class Import {
 public:
     Import(Document &document, CommandCall &call)
-        : m_document(document), m_call(call), m_asks(showsDialog(call)), m_script(scriptFor(document, call)),
+        : m_document(document), m_call(call), m_script(scriptFor(document, call)),
           m_settings(exchange::importSettings(document, m_script)) {
         const bool isOwn = call.options & Step::RestoresSettings; // a script's
         m_settings.byNames &= isOwn;                              // else a script left it there
-        // Who replaced records weeks ago wants to add some today. Who may only replace has no choice.
-        m_settings.replaces &= !m_asks || !m_script.empty() || !document.may(PrivilegeCreateRecords);
+        if (showsDialog(call)) ask();
     }
 
     Failure run() {
@@ -51,6 +50,13 @@ private:
     static Bytes scriptFor(const Document &document, const CommandCall &call) {
         const bool isOwn = call.options & Step::RestoresSettings;
         return isOwn || !showsDialog(call) ? broughtFrom(document, Setting::ImportOrder) : Bytes();
+    }
+
+    // Who replaced records weeks ago wants to add some today. A script has said what it wants, and who may
+    // only replace has no choice.
+    void ask() {
+        m_asks = true;
+        m_settings.replaces &= !m_script.empty() || !m_document.may(PrivilegeCreateRecords);
     }
 
     Failure takeRows() {
@@ -107,7 +113,7 @@ private:
         if (!m_asks && !m_settings.byNames && first == exchange::Arrangement::MatchingNames) {
             if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors())
                 return Fail::NothingToImport;
-            m_asks = true;
+            ask();
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
@@ -300,7 +306,7 @@ private:
 
     Document &m_document;
     CommandCall &m_call;
-    bool m_asks;
+    bool m_asks = false;
     Bytes m_script; // below which it keeps its settings
     ImportSettings m_settings;
     ImportSource m_source;

@@ -185,7 +185,9 @@ private:
         m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
         m_order =
             exchange::arranged(m_document, m_source.headings, arrangement, m_source.isSolution(), m_script);
-        if (arrangement == Arrangement::MatchingNames) keepGlobals();
+        // The last order may take them from when there were none here.
+        const bool again = arrangement == Arrangement::LastOrder && m_source.isSolution() && m_script.empty();
+        if (arrangement == Arrangement::MatchingNames || again) keepGlobals();
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
         for (const exchange::ImportRow &row : m_order) {
