@@ -158,7 +158,8 @@ char separatorOfValues(const std::string &path) {
     constexpr int64_t Most = 1 << 18;
     TextFile file(path, true);
     if (file.toldSeparator()) return file.toldSeparator();
-    int lines = 0, withSemicolons = 0, withCommas = 0;
+    int lines = 0, withSemicolons = 0;
+    bool semicolonsAlone = false, commasAlone = false; // in one line at least
     while (lines < Judged && file.position() < Most && file.peek() != TextFile::End) {
         bool quoted = false, semicolon = false, comma = false, isBlank = true;
         for (int c = file.next(), before = TextFile::LineEnd;
@@ -174,9 +175,10 @@ char separatorOfValues(const std::string &path) {
         }
         lines += !isBlank;
         withSemicolons += semicolon;
-        withCommas += comma;
+        semicolonsAlone |= semicolon && !comma;
+        commasAlone |= comma && !semicolon;
     }
-    return 2 * withSemicolons > lines && withSemicolons >= withCommas ? ';' : BetweenValues;
+    return 2 * withSemicolons > lines && (semicolonsAlone || !commasAlone) ? ';' : BetweenValues;
 }
 
 // ---- Values

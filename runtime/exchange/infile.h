@@ -72,7 +72,7 @@ private:
 };
 
 // What parts the values of a text with commas: spreadsheets write semicolons where a comma begins the
-// decimals. Then most lines have some, and no fewer than have commas.
+// decimals. Then most lines have some, and one of them has no comma, or no line has commas alone.
 char separatorOfValues(const std::string &path);
 
 inline Cell textCell(Text text) {

@@ -109,6 +109,7 @@ TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
         {bank + "3/2/2024;Spese\n", rows + "3/2/2024|Spese/"},
         {bank + "Totale;1.197,00\n", rows + "Totale|1.197,00/"},
         {"Periodo: 1,5 mesi\n\n" + bank, "Periodo: 1,5 mesi/" + rows},
+        {"Banca, Torino\nAnna Neri, Via Po, 2\n" + bank, "Banca, Torino/Anna Neri, Via Po, 2/" + rows},
         {"sep=;\r\n" + bank, rows},
         {"sep=,\na;b,c\n", "a;b|c/"},
         {"sep=;\nNome,Anni\n", "Nome,Anni/"},
