@@ -32,7 +32,7 @@ struct ImportRow {
     bool operator==(const ImportRow &) const = default;
 };
 using ImportOrder = std::vector<ImportRow>;
-bool hasImportOrder(Document &document, const Bytes &script = {});
+bool hasImportOrder(Document &document);
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
 // In an Action. `columns`: as they are called, of the list that it was made for.

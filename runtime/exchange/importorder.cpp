@@ -155,8 +155,8 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
     return failureUnless(DBPut(slot, at::ImportSettings, out.bytes()));
 }
 
-bool hasImportOrder(Document &document, const Bytes &script) {
-    return !storedOrder(document, script).empty();
+bool hasImportOrder(Document &document) {
+    return !storedOrder(document).empty();
 }
 
 ImportOrder importOrder(Document &document, const Bytes &script) {
