@@ -194,7 +194,8 @@ bool DataCombo::findTyped(QKeyEvent *event) {
         selectRow(0);
         return true;
     }
-    const bool back = event->key() == Qt::Key_Backspace;
+    // What was typed in a list that has closed may have been another record's.
+    const bool back = event->key() == Qt::Key_Backspace && droppedDown();
     const bool letter = !event->text().isEmpty() && event->text().at(0).isPrint() &&
                         !(event->text() == " " && typed_.isEmpty());
     if (!back && !letter) return false;

@@ -99,6 +99,8 @@ void DataControl::updateRecord() {
     const auto rows = recordset_; // a slot may replace the recordset
     const auto write = [&] {
         QScopedValueRollback writing(writing_, true);
+        for (Field *field : std::as_const(fields_))
+            field->mend();
         emit beforeUpdate();
         for (const Field *field : std::as_const(fields_))
             if (field->changed_ && !field->column_.isEmpty() && !field->isValid())

@@ -112,8 +112,18 @@ bool ValueEdit::isValid() const {
     return text().simplified().isEmpty() || value().isValid();
 }
 
+// Words or a blank over a record's value were meant for another field.
+void ValueEdit::mend() {
+    static const QRegularExpression wordsOrBlank(R"(^\D+$)");
+    if (dataField().isEmpty() || shown_.isEmpty() || text() == shown_ || !text().contains(wordsOrBlank))
+        return;
+    beep();
+    display(value_);
+}
+
 // What cannot be read stays, to be typed over.
 void ValueEdit::settle() {
+    mend();
     isValid() ? display(value()) : markText();
 }
 

@@ -44,7 +44,8 @@ public:
     // Answer an empty text when the user cancels. filter as for QFileDialog.
     virtual QString openFile(QWidget *owner, const QString &title, const QString &folder,
                              const QString &filter) = 0;
-    // A proposed name without a folder is offered in the user's documents.
+    // A proposed name without a folder is offered in the user's documents. A typed one without an ending gets
+    // that of the proposed one.
     virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                              const QString &filter) = 0;
     // False: cancelled.
@@ -84,6 +85,7 @@ public:
     virtual QVariant value() const = 0;
     virtual void setValue(const QVariant &value) = 0;
     virtual bool isValid() const { return true; } // false: "12a" in a number, 31/02 in a date
+    virtual void mend() {}                        // before its row is written: takes back an obvious slip
 
     // The column shown, from the next DataControl::updateControls() on; empty unbinds.
     void setDataField(const QString &column) { column_ = column; }
@@ -181,7 +183,8 @@ protected:
 
 // An ordinary line for a value that is written in digits. Entering it, by key or by click, marks its text, so
 // that what comes first replaces it. Leaving it, or Return, shows the value in the usual way. What cannot be
-// read stays, and is not valid. A value of another program is kept as it is until the text is changed.
+// read stays, and is not valid; but where a record's value stood, a text without a digit gives it back with a
+// beep. A value of another program is kept as it is until the text is changed.
 class ValueEdit : public QLineEdit, public Field {
     Q_OBJECT
 public:
@@ -189,6 +192,7 @@ public:
     QVariant value() const override;
     void setValue(const QVariant &value) override;
     bool isValid() const override;
+    void mend() override;
 
 protected:
     explicit ValueEdit(QWidget *parent);

@@ -226,6 +226,33 @@ TEST_F(Bound, WhatIsTypedReplacesTheYearOfTheNextRowToo) {
     EXPECT_EQ(year.text(), "2001");
 }
 
+// They were meant for another field.
+TEST_F(Bound, WordsOrABlankWipeNoValue) {
+    const QVariantList before = rows->rows[0];
+    const struct {
+        ValueEdit *field;
+        QString typed, shown;
+    } cases[] = {{&year, "Giallo", "1980"},
+                 {&year, " ", "1980"},
+                 {&date, "ieri", "01-01-1980"},
+                 {&time, " ", "1:02:05"}};
+    for (const auto &[field, typed, shown] : cases)
+        for (const bool left : {true, false}) {
+            field->selectAll();
+            QTest::keyClicks(field, typed);
+            if (left)
+                QTest::keyClick(field, Qt::Key_Return);
+            else
+                form.updateRecord();
+            EXPECT_EQ(field->text(), shown) << typed.toStdString() << left;
+        }
+    form.updateRecord();
+    EXPECT_EQ(rows->rows[0], before);
+    rows->moveLast();
+    QTest::keyClicks(&year, "Giallo");
+    EXPECT_THROW(form.updateRecord(), archive::Error) << "there is no value to give back";
+}
+
 TEST_F(Bound, AFailedWriteKeepsEditAndRow) {
     rows->full = true;
     title.setText("Rosa canina");
@@ -480,6 +507,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
                  {&date, "5/3/98", "05-03-1998"},
                  {&date, "31.10." + soon.right(2), "31-10-" + soon},
                  {&date, "31-02-2020", "31-02-2020"}, // no date, but not lost either
+                 {&date, "ieri", "ieri"},             // a search says what it needs
                  {&film, "1:45:00", "1:45:00"},
                  {&film, "1:30", "1:30:00"},
                  {&film, "45:30", "0:45:30"},
@@ -558,6 +586,10 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     QTest::keyClick(combo.view(), Qt::Key_Return);
     EXPECT_FALSE(combo.droppedDown());
     EXPECT_EQ(combo.text(), "Levi");
+    combo.setValue(7); // the next record's
+    QTest::keyClick(&combo, Qt::Key_Backspace);
+    EXPECT_EQ(combo.value(), 7);
+    combo.setValue(3);
 
     combo.setRows({{"", 0}, {"Levi Primo", 3}});
     EXPECT_EQ(combo.text(), "Levi Primo"); // the same voice, renamed
@@ -820,6 +852,17 @@ TEST(Questions, AMessageStaysForWhoTypesOn) {
     });
     questions().message("Prova", "Specificare un valore!", Icon::Exclamation, false);
     EXPECT_TRUE(stayed);
+}
+
+TEST(Questions, AFileOfOnesOwnNameGetsTheProposedEnding) {
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("Libri per Rosanna");
+    QTimer::singleShot(0, [&] {
+        auto *line = QApplication::activeModalWidget()->findChild<QLineEdit *>("fileNameEdit");
+        line->setText(name);
+        QTest::keyClick(line, Qt::Key_Return);
+    });
+    EXPECT_EQ(questions().saveFile(nullptr, "Salva", "Libri.txt", "Testo (*.txt);;Tutti (*)"), name + ".txt");
 }
 
 TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
