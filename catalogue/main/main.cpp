@@ -62,6 +62,7 @@ int main(int argc, char *argv[]) {
     QApplication::setApplicationName("scf98");
     QApplication::setApplicationVersion("98.0.2");
     QApplication::setQuitOnLastWindowClosed(false);
+    QApplication::setQuitLockEnabled(false); // else the last job of a desktop's file dialog ends the program
     forms::prepareApplication();
     endOnSignals(application);
 

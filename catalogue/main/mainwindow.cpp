@@ -471,6 +471,10 @@ void frmMain::CaricaFinestra() {
     form.hide();
     area_->addWidget(&form);
     form.panRecord()->setCurrentIndex(aPaginaRecord[size_t(collection)]);
+    // What is typed behind a click on a tab is meant for that page, and must not search the list.
+    connect(form.panRecord(), &QTabWidget::tabBarClicked, this, [this, tabs = form.panRecord()->tabBar()] {
+        if (list_->grd()->hasFocus()) tabs->setFocus();
+    });
 }
 
 void frmMain::DBRefresh() {

@@ -529,6 +529,25 @@ TEST_F(Program, TabWalksThePagesAndATabBeginsAtItsFirstField) {
     key(Qt::Key_F12);
     QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(1).center());
     EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("txtLibEdizione"));
+
+    window->list()->moveFirst();
+    window->grid()->setFocus();
+    QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(0).center());
+    type("le"); // "Le avventure di Pinocchio"
+    EXPECT_EQ(window->list()->row(), 0) << "meant for the page, and not for the list";
+}
+
+TEST_F(Program, ANewRecordTakesTheKeysFromFind) {
+    for (const Qt::Key command : {Qt::Key_F12, Qt::Key_F11}) {
+        menu("mnuTrova");
+        forms::letEventsThrough();
+        ASSERT_EQ(QApplication::focusWidget()->objectName(), "cboCampo");
+        key(command);
+        forms::letEventsThrough();
+        type("Nuovo");
+        EXPECT_EQ(find<QLineEdit>("txtTitolo")->text(), "Nuovo");
+    }
+    EXPECT_EQ(count(), 9);
 }
 
 TEST_F(Program, WhatIsNoDateIsNeitherStoredNorLost) {

@@ -171,6 +171,7 @@ void VaiAlCampo(const FormContext &form, int field, Qt::FocusReason reason) {
 }
 
 void RiscriviCampo(const FormContext &form, int field) {
+    form.window->activateWindow(); // "Trova" may have the keys
     VaiAlCampo(form, field, Qt::OtherFocusReason);
     if (auto *edit = qobject_cast<QLineEdit *>(form.field(field)->widget())) edit->selectAll();
 }
