@@ -109,6 +109,7 @@ enum Number : int16_t {
     LayoutMustGrow = 3415, // asked first
     LayoutUnchangeable = 3418,
     NoFullPassword = 3450,
+    NoFieldInUse = 3850, // to write in
     PasswordsDiffer = 3851,
     TabInUse = 3603,
     NoPlaceForPart = 3752,

@@ -221,8 +221,8 @@ protected:
         const Text typed = toText(pressed.text());
         const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
         if (key == Qt::Key_Backspace) {
-            e.letters.clear();
-            e.current = -1;
+            if (!e.letters.empty()) e.letters.pop_back();
+            e.current = e.letters.empty() ? -1 : meantBy(e.letters);
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
             for (const char character : typed) // "1/2" may be one key
                 typeInMenu(character);

@@ -430,6 +430,11 @@ bool ActiveEdit::key(const KeyPress &key) {
     if (!typed) return false;
     const uint8_t character = typed->character;
     const int modifiers = typed->modifiers;
+    const bool goesToRows = !held && (key.key == Qt::Key_Up || key.key == Qt::Key_Down);
+    if (goesToRows && e.hasList() && e.isValue() && e.isSelected()) {
+        openList(true);
+        if (isListOpen()) return true;
+    }
     if (character >= 0x1C && character <= 0x1F) {
         changeText([&] { e.text->QTEKey(character, modifiers); });
         tellTyping(Typing::Moved);

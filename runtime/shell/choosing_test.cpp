@@ -533,6 +533,36 @@ record
     EXPECT_NE(looks("Misura"), noSize);
 }
 
+TEST(Choosing, ArrowsOpenTheListOfASelectedValue) {
+    Program program(R"(
+value list Clienti
+  Bianchi
+  Neri
+  Verdi
+field Cliente text
+field Note text
+layout Scheda
+  body 200
+    field Cliente 10 10 200 18 popup Clienti
+    field Note 10 40 200 90 popup Clienti
+table Cliente | Note
+  Bianchi | Neri
+  Bianchi | Neri
+)");
+    for (const char *field : {"Cliente", "Note"}) {
+        program.window().goToRecord(1);
+        program.click(field);
+        program.window().goToRecord(2);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        for (int i = 0; i < 3; ++i)
+            program.key(Qt::Key_Down);
+        program.key(Qt::Key_Return);
+        ActiveEdit::leave();
+    }
+    EXPECT_EQ(program.value("Cliente"), "Verdi");
+    EXPECT_EQ(program.value("Note"), "Neri\n") << "several lines are gone through";
+}
+
 TEST(Choosing, TheListBelowAFieldOffersAllValues) {
     std::string source = "field Codice text\nvalue list Codici from Codice\nlayout Scheda\n  body 100\n    "
                          "field Codice 10 10 200 18 popup Codici\ntable Codice\n";

@@ -162,7 +162,9 @@ TEST(Keys, TheWheelLeadsNoLettersIntoAnotherRecord) {
         program.click("Nota");
         if (from == 2) program.type("a");
         turnWheel(program, program.window().window().widget(), {300, 50 + from % 2}, notches);
+        const documents::Answers told;
         program.type("b");
+        EXPECT_EQ(told.reports.size(), program.inField().empty() ? 1u : 0u) << "not typed in vain";
         return program.window().cursor().number();
     };
     EXPECT_EQ(turn(2, -1), 2);

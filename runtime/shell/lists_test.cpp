@@ -87,11 +87,12 @@ TEST(Lists, WhoeverWantsToTypeWithoutRecordsIsToldThatThereAreNone) {
             ++told;
             QTest::keyClick(dialogs::front(), Qt::Key_Return);
         };
-        User user({reads, reads, reads});
+        User user({reads, reads, reads, reads});
         program.clickAt({40, 15});
         program.key(Qt::Key_Tab);
         program.key(Qt::Key_Enter);
-        EXPECT_EQ(told, 3) << layout;
+        program.type("a");
+        EXPECT_EQ(told, 4) << layout;
     }
 }
 

@@ -168,7 +168,6 @@ TEST(SharedFile, ShowsWhatOthersChangeWhileItIsOpen) {
             dialogs::click(1);
         }});
         guest.click("Nome");
-        guest.type("x");
     }
     EXPECT_TRUE(alert.contains("Olga")) << alert.toStdString();
     EXPECT_EQ(guest.value("Nome"), "Dario");

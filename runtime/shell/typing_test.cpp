@@ -628,7 +628,7 @@ file Prova.TB3
         {"pagato", "Pagato"},
         {"in c", "In consegna"},
         {"pp", "Pagato"}, // on to the next one
-        {"in cas\bin f", "In forno"},
+        {"ix\bn f", "In forno"}, // one letter is taken back
         {"p\b", "In forno"},
         {"1", "1"},
         {"in forno alle sette, pagato", "1"},

@@ -293,7 +293,12 @@ bool RecordContent::key(const KeyPress &key) {
     // The next letters belong to the field that is read: its record stays.
     const bool turns =
         !ActiveEdit::isInField(&m_window) && (key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown);
-    return (!editing || turns) && recordKey(key);
+    if ((!editing || turns) && recordKey(key)) return true;
+    const bool isWritten = plain && uint8_t(key.character) > ' ' && key.character != 0x7F;
+    if (editing || !isWritten) return false;
+    // Else people type on, and it is gone.
+    m_window.cursor().count() == 0 ? tellWhenEmpty() : questions().report(Fail::NoFieldInUse);
+    return true;
 }
 
 bool RecordContent::wheel(int distance) {

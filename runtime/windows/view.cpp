@@ -171,8 +171,8 @@ void View::buildControls() {
         if (m_cancel) m_cancel();
     };
     m_status->symbolChosen = [this](const Text &symbol) {
-        const int16_t failed =
-            ActiveEdit::host() == this ? ActiveEdit::insert({TextType, {symbol, {}, {}}}) : 3850;
+        if (ActiveEdit::host() != this) return questions().report(Fail::NoFieldInUse);
+        const int16_t failed = ActiveEdit::insert({TextType, {symbol, {}, {}}});
         if (failed) questions().report({failed, {}, {}});
         // Between the two quotes, where the text goes.
         else if (symbol == "\"\"" && ActiveEdit::text())
