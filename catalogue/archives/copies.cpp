@@ -43,9 +43,7 @@ QString askTarget(QWidget *owner) {
         forms::questions().saveFile(owner, "Copie di sicurezza", {}, archiveFilter() + ";;" + fileFilter());
     if (typed.isEmpty()) return {};
     const QString name = withExtension(typed);
-    const bool mayWrite = name == typed || !QFile::exists(name) ||
-                          bAccettaPerdita("Il file " + name + " esiste gia'. Vuoi sostituirlo?");
-    return mayWrite ? name : QString();
+    return bAccettaNome(name, typed) ? name : QString();
 }
 
 bool mayReplace(const QString &target) {

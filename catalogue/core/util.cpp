@@ -52,6 +52,11 @@ bool bAccettaPerdita(const QString &question) {
     return forms::questions().message("Attenzione!", question, Icon::Exclamation, true) == Answer::Yes;
 }
 
+bool bAccettaNome(const QString &name, const QString &typed) {
+    return name == typed || !QFile::exists(name) ||
+           bAccettaPerdita("Il file " + name + " esiste gia'. Vuoi sostituirlo?");
+}
+
 bool bPerdeModifica() {
     return bAccettaPerdita("L'ultima modifica non e' stata salvata. Uscire e perderla?");
 }

@@ -24,6 +24,8 @@ bool Esegui(const QString &tag, const std::function<void()> &work);
 int iMessaggio(const QString &text, int mode);
 // A question before something is lost. Enter says No: the one that ended what came before may come twice.
 bool bAccettaPerdita(const QString &question);
+// Whether a file may be written as `name`, which got an extension: the file dialog asked about `typed`.
+bool bAccettaNome(const QString &name, const QString &typed);
 // After an edit that could not be written: whether the user leaves without it. An archive that takes no more
 // changes would keep a window open for ever.
 bool bPerdeModifica();

@@ -184,6 +184,19 @@ TEST_F(Exchange, AFailedExportSaysSoAndLeavesTheEarlierFile) {
     EXPECT_TRUE(written("prima.txt").contains(";\"?\";"));
 }
 
+TEST_F(Exchange, AFileOfOnesOwnNameGetsItsExtension) {
+    write("Libri per Rosanna.txt", "prima");
+    user.answers = {forms::Answer::No};
+    exportTo(folder.filePath("Libri per Rosanna"));
+    EXPECT_EQ(written("Libri per Rosanna.txt"), "prima");
+    for (const QString typed : {"Libri per Rosanna", "Libri del dott. Neri", "Libri 3.12", "libri.csv"})
+        exportTo(folder.filePath(typed));
+    EXPECT_EQ(
+        QDir(folder.path()).entryList({"*ibri*"}, QDir::Files),
+        (QStringList{"Libri 3.12.txt", "Libri del dott. Neri.txt", "Libri per Rosanna.txt", "libri.csv"}));
+    EXPECT_NE(written("Libri per Rosanna.txt"), "prima");
+}
+
 TEST_F(Exchange, TheAddressBookBecomesPeople) {
     const int before = sql("SELECT count(*) FROM PER").toInt();
     user.files = {addressBook("4.0",

@@ -9,6 +9,7 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QSaveFile>
 
 namespace catalogue {
@@ -180,11 +181,14 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
 
 void frmExport::esporta() {
     const int collection = session().iRacCorrente;
-    const QString path = forms::questions()
-                             .saveFile(this, "Salva con nome", aRaccolte[collection].caption + ".txt",
-                                       "File di testo (*.txt);;Tutti i file (*)")
-                             .trimmed();
-    if (path.isEmpty()) return;
+    const QString typed = forms::questions()
+                              .saveFile(this, "Salva con nome", aRaccolte[collection].caption + ".txt",
+                                        "File di testo (*.txt);;Tutti i file (*)")
+                              .trimmed();
+    if (typed.isEmpty()) return;
+    static const QRegularExpression extension(R"(\.[A-Za-z]\w*$)"); // not "dott. Neri", nor "3.12"
+    const QString path = typed.contains(extension) ? typed : typed + ".txt";
+    if (!bAccettaNome(path, typed)) return;
     if (bStessoFile(path, session().sArchivioCorrente)) {
         iMessaggio("Il file scelto e' l'archivio in uso!", 0);
         return;

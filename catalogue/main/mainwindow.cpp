@@ -778,6 +778,12 @@ void frmMain::ScriviTutto() {
 }
 
 void frmMain::keyPressEvent(QKeyEvent *event) {
+    // Behind a click on a tab people look through that page of other records.
+    static const QList<int> throughRecords{Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
+    if (qobject_cast<QTabBar *>(focusWidget()) && throughRecords.contains(event->key())) {
+        QCoreApplication::sendEvent(list_->grd(), event);
+        return;
+    }
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     auto *button = qobject_cast<QAbstractButton *>(focusWidget());
     if (!enter || !button || !button->hasFocus() || qobject_cast<QCheckBox *>(button))

@@ -44,8 +44,7 @@ public:
     // Answer an empty text when the user cancels. filter as for QFileDialog.
     virtual QString openFile(QWidget *owner, const QString &title, const QString &folder,
                              const QString &filter) = 0;
-    // A proposed name without a folder is offered in the user's documents. A typed one without an ending gets
-    // that of the proposed one.
+    // A proposed name without a folder is offered in the user's documents.
     virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                              const QString &filter) = 0;
     // False: cancelled.

@@ -854,17 +854,6 @@ TEST(Questions, AMessageStaysForWhoTypesOn) {
     EXPECT_TRUE(stayed);
 }
 
-TEST(Questions, AFileOfOnesOwnNameGetsTheProposedEnding) {
-    const QTemporaryDir folder;
-    const QString name = folder.filePath("Libri per Rosanna");
-    QTimer::singleShot(0, [&] {
-        auto *line = QApplication::activeModalWidget()->findChild<QLineEdit *>("fileNameEdit");
-        line->setText(name);
-        QTest::keyClick(line, Qt::Key_Return);
-    });
-    EXPECT_EQ(questions().saveFile(nullptr, "Salva", "Libri.txt", "Testo (*.txt);;Tutti (*)"), name + ".txt");
-}
-
 TEST(Dialog, EnterPressesTheDefaultButtonOnlyAndEscapeMayBeRefused) {
     struct Asking : Dialog {
         using Dialog::Dialog;

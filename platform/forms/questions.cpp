@@ -93,10 +93,7 @@ public:
         const ArrowPointer arrow;
         QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
         if (!folder.exists()) folder = QDir::home();
-        QFileDialog dialog(owner, title, folder.filePath(proposed), filter);
-        dialog.setAcceptMode(QFileDialog::AcceptSave);
-        dialog.setDefaultSuffix(QFileInfo(proposed).suffix());
-        return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+        return QFileDialog::getSaveFileName(owner, title, folder.filePath(proposed), filter);
     }
     bool choosePrinter(QWidget *owner, QPrinter &printer) override {
         const ArrowPointer arrow;

@@ -221,7 +221,8 @@ protected:
         const Text typed = toText(pressed.text());
         const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
         if (key == Qt::Key_Backspace) {
-            if (!e.letters.empty()) e.letters.pop_back();
+            // One that has only led on to the next value is not among them.
+            if (!e.letters.empty() && e.current == meantBy(e.letters)) e.letters.pop_back();
             e.current = e.letters.empty() ? -1 : meantBy(e.letters);
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
             for (const char character : typed) // "1/2" may be one key

@@ -628,6 +628,7 @@ file Prova.TB3
         {"pagato", "Pagato"},
         {"in c", "In consegna"},
         {"pp", "Pagato"}, // on to the next one
+        {"pp\ba", "Pagato in parte"},
         {"ix\bn f", "In forno"}, // one letter is taken back
         {"p\b", "In forno"},
         {"1", "1"},
