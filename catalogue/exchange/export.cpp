@@ -181,13 +181,13 @@ frmExport::frmExport(QWidget *owner) : Dialog("frmExport", "Esportazioni", owner
 
 void frmExport::esporta() {
     const int collection = session().iRacCorrente;
-    const QString typed = forms::questions()
-                              .saveFile(this, "Salva con nome", aRaccolte[collection].caption + ".txt",
-                                        "File di testo (*.txt);;Tutti i file (*)")
-                              .trimmed();
-    if (typed.isEmpty()) return;
+    const QString typed =
+        forms::questions().saveFile(this, "Salva con nome", aRaccolte[collection].caption + ".txt",
+                                    "File di testo (*.txt);;Tutti i file (*)");
+    QString path = typed.trimmed();
+    if (path.isEmpty()) return;
     static const QRegularExpression extension(R"(\.[A-Za-z]\w*$)"); // not "dott. Neri", nor "3.12"
-    const QString path = typed.contains(extension) ? typed : typed + ".txt";
+    if (!path.contains(extension)) path += ".txt";
     if (!bAccettaNome(path, typed)) return;
     if (bStessoFile(path, session().sArchivioCorrente)) {
         iMessaggio("Il file scelto e' l'archivio in uso!", 0);

@@ -781,7 +781,8 @@ void frmMain::keyPressEvent(QKeyEvent *event) {
     // Behind a click on a tab people look through that page of other records.
     static const QList<int> throughRecords{Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown};
     if (qobject_cast<QTabBar *>(focusWidget()) && throughRecords.contains(event->key())) {
-        QCoreApplication::sendEvent(list_->grd(), event);
+        QObject *const grd = list_->grd();
+        grd->event(event); // sent, a key that the list has no use for would come back here
         return;
     }
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;

@@ -535,6 +535,7 @@ TEST_F(Program, TabWalksThePagesAndATabBeginsAtItsFirstField) {
     QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(0).center());
     type("le"); // "Le avventure di Pinocchio"
     EXPECT_EQ(window->list()->row(), 0) << "meant for the page, and not for the list";
+    key(Qt::Key_Up);
     key(Qt::Key_Down);
     EXPECT_EQ(window->list()->row(), 1) << "the same page of the next record";
 }

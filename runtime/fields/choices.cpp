@@ -221,12 +221,14 @@ protected:
         const Text typed = toText(pressed.text());
         const bool isWritten = !typed.empty() && pressed.text()[0].isPrint();
         if (key == Qt::Key_Backspace) {
-            // One that has only led on to the next value is not among them.
-            if (!e.letters.empty() && e.current == meantBy(e.letters)) e.letters.pop_back();
+            if (!e.letters.empty() && !m_ledOn) e.letters.pop_back();
+            m_ledOn = false;
             e.current = e.letters.empty() ? -1 : meantBy(e.letters);
         } else if (isWritten && (typed[0] != ' ' || !e.letters.empty())) {
+            const size_t before = e.letters.size();
             for (const char character : typed) // "1/2" may be one key
                 typeInMenu(character);
+            m_ledOn = e.letters.size() == before;
         } else { // what was typed fits none: Return would mark the first one, and then choose it
             const bool chooses = key == Qt::Key_Return || key == Qt::Key_Enter;
             return chooses && !e.letters.empty() && !shown.activeAction();
@@ -236,6 +238,7 @@ protected:
     }
 
 private:
+    bool m_ledOn = false; // the last letter only led on to the next value, and is not among the others
     std::optional<QPointF> m_pressed; // beside the menu, on the screen
 
     // The menu goes with the release: coming later, that would end the click which is passed on.

@@ -629,6 +629,10 @@ file Prova.TB3
         {"in c", "In consegna"},
         {"pp", "Pagato"}, // on to the next one
         {"pp\ba", "Pagato in parte"},
+        {"in c", "In consegna"},
+        {"ppp\ba", "Pagato in parte"},
+        {"in c", "In consegna"},
+        {"pp\b\bin f", "In forno"},
         {"ix\bn f", "In forno"}, // one letter is taken back
         {"p\b", "In forno"},
         {"1", "1"},
