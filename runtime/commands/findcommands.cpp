@@ -123,7 +123,9 @@ Failure findAll(CommandCall &call) {
 }
 
 Failure findOmitted(CommandCall &call) {
-    return showing(call, [&] { return showOmitted(call.window->document()); });
+    const Failure failure = showing(call, [&] { return showOmitted(call.window->document()); });
+    if (!failure) call.window->goToRecord(1);
+    return failure;
 }
 
 // ---- Omitting

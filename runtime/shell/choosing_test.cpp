@@ -231,8 +231,10 @@ TEST(Choosing, FindingShowsWhatWasAskedFor) {
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.window().mode(), windows::Browse);
     EXPECT_EQ(shown(program), "Rossi Rossini");
+    program.window().goToRecord(2);
     choose(program, Omitted);
     EXPECT_EQ(shown(program), "Bianchi Verdi");
+    EXPECT_EQ(program.window().cursor().number(), 1);
     choose(program, Omit);
     EXPECT_EQ(shown(program), "Verdi");
 
