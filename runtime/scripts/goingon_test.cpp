@@ -256,6 +256,37 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
             }
 }
 
+// It has gone to that itself: one that a person has clicked, or the last one behind a loop, is left.
+TEST(GoingOn, AScriptIsStillInItsRowBehindARelatedRecord) {
+    const std::string each = "go to row first\nloop\n  set Giri = Giri + 1\n  exit loop if Giri > 8\n"
+                             "  go to related Lavori\n  perform Scrivi in Lavori.TB3\n"
+                             "  set Lavori::Nome = Lavori::Nome & Giri\n  go to row next or exit loop\n";
+    const std::string away = "delete record without dialog";
+    const struct {
+        std::string steps, rows;
+        int records;
+    } cases[] = {
+        {each, "pane1:1 vino2:1 sale3:1 olio:3 ", 3},
+        {each + away, "pane1:1 vino2:1 sale3:1 olio:3 ", 2},
+        {each + "go to related Lavori\n" + away, "pane1:1 vino2:1 sale3:1 olio:3 ", 2},
+        {"go to row 3\ngo to related Lavori\n" + away, "pane:1 vino:1 olio:3 ", 3},
+        {"go to row 3\ngo to related Lavori\ngo to field\n" + away, "pane:1 vino:1 sale:1 olio:3 ", 2},
+        {"go to row last\ngo to related Lavori\nset Lavori::Nome = \"rosso\"\ngo to related Lavori\n"
+         "set Lavori::Nome = Lavori::Nome & 1",
+         "pane:1 vino:1 sale:1 olio:3 rosso1:1 ", 3},
+        {"go to related Lavori\n" + away, "pane:1 vino:1 sale:1 olio:3 ", 2},
+    };
+    for (const auto &[steps, rows, records] : cases) {
+        SCOPED_TRACE(steps);
+        Solution solution(jobs(steps));
+        enter(solution, "Lavori::Data", 2);
+        solution.run("Prova");
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_EQ(all(solution), rows);
+        EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), records);
+    }
+}
+
 // Else what it sets would go into the first row.
 TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
     const std::string steps = "\nset Lavori::Data = 9\nset Lavori::Nome = Lavori::Nome & \"rosso\"";

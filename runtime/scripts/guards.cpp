@@ -40,6 +40,19 @@ Failure Guards::refusal(StepCall &call) const {
     return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
 }
 
+bool Guards::keepsRow(DocumentWindow &window) {
+    const auto row = m_rows.find(window.document().id());
+    if (row == m_rows.end() || row->second.master != window.cursor().record()) return false;
+    return row->second.isKept = inUse(window).portal >= 0;
+}
+
+void Guards::leaveRow(StepCall &call) {
+    const auto row = m_rows.find(call.document.id());
+    if (row == m_rows.end()) return;
+    if (row->second.isKept) leaveKeptRow(*call.window);
+    m_rows.erase(row);
+}
+
 Failure Guards::perform(StepCall &call) {
     const int file = call.document.id(), code = call.step.code; // the step may close the file
     if (code == Step::PreviewMode) {
@@ -52,6 +65,9 @@ Failure Guards::perform(StepCall &call) {
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
+    if (code == Step::GoToRow && !failure) m_rows[file] = {call.window->cursor().record()};
+    const bool leavesRecord = code == Step::GoToField && !call.has(Step::InField);
+    if (leavesRecord || (code == Step::GoToRow && failure.code == Fail::NoRecord)) leaveRow(call);
     return failure;
 }
 
