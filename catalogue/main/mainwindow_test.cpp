@@ -529,6 +529,12 @@ TEST_F(Program, TabWalksThePagesAndATabBeginsAtItsFirstField) {
     key(Qt::Key_F12);
     QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(1).center());
     EXPECT_EQ(QApplication::focusWidget(), find<QWidget>("txtLibEdizione"));
+    type("terza");
+    key(Qt::Key_Backtab);
+    ASSERT_EQ(panel->currentIndex(), 0);
+    key(Qt::Key_Tab);
+    type("quarta");
+    EXPECT_EQ(find<QLineEdit>("txtLibEdizione")->text(), "quarta");
 
     window->list()->moveFirst();
     window->grid()->setFocus();

@@ -119,7 +119,7 @@ void RecordForm::entraInPagina(int page) {
     if (!focus || !panRecord_->widget(page)->isAncestorOf(focus)) return;
     const auto &fields = aCampi[context_.collection];
     for (int i = 0; i < fields.size(); ++i)
-        if (fields[i].page == page) return context_.field(i)->widget()->setFocus(Qt::OtherFocusReason);
+        if (fields[i].page == page) return RiscriviCampo(context_, i);
 }
 
 // The Tab key goes on from page to page, as Enter does. Shift+Tab leaves the form at its very first field.
