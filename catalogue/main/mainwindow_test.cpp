@@ -422,6 +422,16 @@ TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('|').toStdString();
 }
 
+TEST_F(Program, TheListOfANewArchiveShowsWholeAmounts) {
+    sql("UPDATE MAIN SET Valore = 250000000");
+    const QAbstractItemView *grid = window->grid();
+    for (const auto &[collection, column] : {std::pair(0, 7), std::pair(6, 6)}) {
+        window->SelezionaRaccolta(collection);
+        ASSERT_EQ(window->grid()->dataField(column), "Valore");
+        EXPECT_GE(window->grid()->columnWidth(column), grid->sizeHintForColumn(column));
+    }
+}
+
 TEST_F(Program, ADuplicateHasTheExactValue) {
     sql("UPDATE MAIN SET Valore = 1234.75 WHERE Cod = 'L001'");
     window->SelezionaRaccolta(0);
