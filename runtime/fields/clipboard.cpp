@@ -17,6 +17,7 @@ namespace {
 const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST",
                   FilePart = "OFN ", SeveralFiles = "OFNS", AnyPicture = "BIT ";
 constexpr int16_t OneFileOnly = 4210;
+constexpr char ShortDash = '\xD0', LongDash = '\xD1';
 
 // Embedded objects go with what belongs to them.
 constexpr const char *ObjectParts[] = {"OLER", "EMBO", "OLEP"};
@@ -41,7 +42,8 @@ Parts textParts() {
     return parts;
 }
 
-// Lines end differently elsewhere. A number or a date is one line.
+// Lines end differently elsewhere. A number or a date is one line; others write its minus sign as a dash,
+// which alone is a word of its format, and blanks that no line ends at.
 Text cleaned(Text text, bool lines) {
     ReplaceAll(text, "\r\n", "\r");
     std::ranges::replace(text, '\n', '\r');
@@ -49,7 +51,11 @@ Text cleaned(Text text, bool lines) {
     if (lines) return text;
     while (!text.empty() && text.back() == '\r')
         text.pop_back();
-    std::ranges::replace(text, '\r', ' ');
+    const bool hasDigits = text.find_first_of("0123456789") != text.npos;
+    for (char &c : text) {
+        if (c == '\r' || c == HardBlank) c = ' ';
+        if (hasDigits && (c == ShortDash || c == LongDash)) c = '-';
+    }
     return text;
 }
 

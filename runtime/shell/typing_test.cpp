@@ -2,6 +2,7 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QClipboard>
 #include <QMenuBar>
 #include <QPlainTextEdit>
 #include <QToolButton>
@@ -218,6 +219,12 @@ TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
         EXPECT_EQ(program.value("Righe::Prezzo", 3), each.stored);
         EXPECT_EQ(program.value("Totale"), each.total) << each.typed;
     }
+    program.click("Righe::Prezzo", 3);
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    QApplication::clipboard()->setText("–12,50\u00A0€"); // from a bank's page
+    program.key(Qt::Key_V, Qt::ControlModifier);
+    program.key(Qt::Key_Tab);
+    EXPECT_EQ(program.value("Totale"), "12,5");
 
     // What has been stored keeps its meaning until it is typed anew.
     {
