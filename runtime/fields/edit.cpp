@@ -340,6 +340,9 @@ FieldValue Edit::value() {
     if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll)
         typed.paras.clear();
     FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
+    // Stored as it stands, a word of the format would be shown as nothing: also one from a list, or one typed
+    // again over itself.
+    if (const auto truth = kind == Typed && modified ? truthValue(typed.text) : std::nullopt) return *truth;
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     // What has been there keeps its meaning, and what a list offers stays as the list has it.
@@ -351,6 +354,15 @@ FieldValue Edit::value() {
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
             value.type, shown, home->formats(), value.text.text);
     return value;
+}
+
+std::optional<FieldValue> Edit::truthValue(const Text &typed) const {
+    const NumberFormat &shown = format().number;
+    const bool hasWords = shown.flags & NumberFormat::AsBoolean && !(shown.flags & NumberFormat::AsEntered);
+    if (definition.dataType != NumberType || !hasWords || typed.empty()) return {};
+    for (const auto &[word, number] : {std::pair(shown.nonZeroText, "1"), {shown.zeroText, "0"}})
+        if (EqualString(typed, word)) return FieldValue{NumberType, {number, {}, {}}, 0, home};
+    return {};
 }
 
 std::optional<FieldValue> Edit::signedNumber(const Text &typed) {

@@ -83,7 +83,8 @@ struct Edit : LiveField {
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
     StyledText meant() const; // by what was typed
     FieldValue value() override;
-    std::optional<FieldValue> signedNumber(const Text &typed); // as people write amounts below zero
+    std::optional<FieldValue> truthValue(const Text &typed) const; // 1 or 0, for the format's words
+    std::optional<FieldValue> signedNumber(const Text &typed);     // as people write amounts below zero
     void stored() override;
 };
 Edit &edit();

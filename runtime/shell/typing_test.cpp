@@ -248,6 +248,41 @@ TEST(Typing, NumbersAreStoredAsImportsStoreThem) {
     EXPECT_EQ(program.value("Sconto"), "(7)");
 }
 
+TEST(Typing, TruthValuesAreTypedAsTheyAreShown) {
+    Program program(R"(
+field Pagata number
+field Spedita number
+layout Scheda
+  body 100
+    field Pagata 10 10 200 18
+    field Spedita 10 40 200 18
+record
+  Pagata: Falso
+  Spedita: 1
+)");
+    Layout layout = program.window().layout();
+    for (const auto &[name, zero] : {std::pair("Pagata", "Falso"), {"Spedita", ""}}) {
+        NumberFormat &format = layout.objects[size_t(program.object(name))].data.field.number;
+        format.flags = NumberFormat::AsBoolean;
+        format.nonZeroText = "Vero";
+        format.zeroText = zero;
+    }
+    {
+        Action action;
+        ASSERT_FALSE(saveLayout(program.document(), layout));
+        ASSERT_FALSE(action.commit());
+    }
+    program.restart();
+    program.type("\tFalso\t");
+    program.key(Qt::Key_Delete);
+    program.type("\t");
+    EXPECT_EQ(program.value("Pagata"), "0");
+    EXPECT_EQ(program.value("Spedita"), "") << "it was emptied";
+    program.choose(Do::ModeMenu, Do::FindMode.item);
+    program.type("vero\t");
+    EXPECT_EQ(program.value("Pagata"), "1");
+}
+
 // Seven minus is no number below zero.
 TEST(Typing, NumbersThatAListOffersStayAsTheyStandThere) {
     Program program(R"(
