@@ -340,15 +340,13 @@ FieldValue Edit::value() {
     if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll)
         typed.paras.clear();
     FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
-    // Stored as it stands, a word of the format would be shown as nothing: also one from a list, or one typed
-    // again over itself.
-    if (const auto truth = kind == Typed && modified ? truthValue(typed.text) : std::nullopt) return *truth;
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     // What has been there keeps its meaning, and what a list offers stays as the list has it.
-    const bool isTyped =
-        kind == Typed && typed.text != before && !std::ranges::count(choices, typed.text, &Choice::value);
-    if (isTyped)
+    const bool isTyped = kind == Typed && !std::ranges::count(choices, typed.text, &Choice::value);
+    if (isTyped && modified) // also over itself: as it stands it is shown as nothing
+        if (const auto truth = truthValue(typed.text)) return *truth;
+    if (isTyped && typed.text != before)
         if (const auto number = signedNumber(typed.text)) return *number;
     if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
