@@ -49,6 +49,7 @@ TEST(Texts, OtherCharacterSets) {
     EXPECT_EQ(MapText(text, ToWindows), "Citt\xE0 \xE8 gi\xE0 \x80"
                                         "5");
     EXPECT_EQ(MapText("\x85 \x8A", FromDos), "à è"_t);
+    EXPECT_EQ(MapText("Dell’Orto – “Due”"_t, ToDos), "Dell'Orto - \"Due\"");
     for (int outwards : {0, 2, 4}) {
         const Text italian = "àèéìòùÀÈÉÌÒÙ«»°"_t;
         EXPECT_EQ(MapText(MapText(italian, TextMapping(outwards)), TextMapping(outwards + 1)), italian);
