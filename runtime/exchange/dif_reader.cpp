@@ -110,10 +110,20 @@ private:
         for (;;) {
             const size_t end = numbers.find(BetweenRepetitions);
             const Text text(numbers.substr(0, end));
-            cells.push_back(numberCell(text).value_or(textCell(text)));
+            cells.push_back(itemCell(text));
             if (end == numbers.npos) return cells;
             numbers.remove_prefix(end + 1);
         }
+    }
+
+    // Programs write the decimals as their country does, and no thousands.
+    static Cell itemCell(const Text &text) {
+        Text plain = text;
+        std::ranges::replace(plain, ',', '.');
+        std::optional<Cell> number = numberCell(plain);
+        if (!number) return textCell(text);
+        number->shown = text;
+        return *number;
     }
 
     // One line: texts in quotes, or without.

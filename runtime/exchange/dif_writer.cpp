@@ -51,10 +51,19 @@ class DifWriter : public FileWriter {
             const Text number = plainNumber(repetitions[i]);
             if (number.empty() && !repetitions[i].isEmpty()) return false;
             if (i > 0) all += BetweenRepetitions;
-            all += number;
+            all += withDecimals(number, formatsOf(repetitions[i]).decimalSeparator);
         }
         if (count > 0) m_out.line("0," + all).line("V");
         return count > 0;
+    }
+
+    // Spreadsheets read the decimals of their own country only: "-0,5" for "-.5".
+    static Text withDecimals(Text number, char separator) {
+        const size_t point = number.find('.');
+        if (point == number.npos) return number;
+        number[point] = separator;
+        if (point == 0 || number[point - 1] == '-') number.insert(point, 1, '0');
+        return number;
     }
 
     void texts(const std::vector<Cell> &repetitions) {

@@ -202,6 +202,7 @@ TEST(Readers, Dif) {
                             "b\"\n0,1\x1D"
                             "2\nV\n",
          "a¦b|n1¦n2/"},
+        {"DIF ", DIF_START DIF_DATA "-1,0\nBOT\n0,12,345\nV\n", "n12,345/"},
         {"DIF ", DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"due\nrighe\"\n1,0\nsenza\n-1,0\nEOD\n",
          "due\nrighe|senza/"},
         {"DIF ", "TABLE\n0,2\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n" DIF_DATA, "failure 700"},

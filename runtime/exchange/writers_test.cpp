@@ -90,7 +90,7 @@ TEST(Writers, TextsKeepWhatTheirMarksAllow) {
         {"DIF ", "TABLE\n0,1\n\"Clienti\"\nVECTORS\n0,3\n\"\"\nTUPLES\n0,00000003\n\"\"\n"
                  "LABEL\n1,0\n\"Nome e città\"\nLABEL\n2,0\n\"Prezzo, "
                  "netto\"\nLABEL\n3,0\n\"Tel.\"\nDATA\n0,0\n\"\"\n"
-                 "-1,0\nBOT\n1,0\n\"Niccolò 'Nic'; e\"\n0,1234.5\nV\n1,0\n\"a\"|\"\"|\"c\"\n"
+                 "-1,0\nBOT\n1,0\n\"Niccolò 'Nic'; e\"\n0,1234,5\nV\n1,0\n\"a\"|\"\"|\"c\"\n"
                  "-1,0\nBOT\n1,0\n\"due/righe\ttab\"\n0,-7\nV\n1,0\n\"x\"\n"
                  "-1,0\nBOT\n1,0\n\"\"\n1,0\n\"\"\n1,0\n\"\"\n-1,0\nEOD\n"},
     };
