@@ -325,6 +325,7 @@ void changed() {
     e.isByScript |= dialogs::isStepRunning();
     if (e.kind == Edit::Typed) {
         const Clipped clipped;
+        if (!e.text->QTEIsSelected() && !isScriptRunning()) e.text->QTESelView(false);
         drawText();
         tellTyping(Typing::Moved);
     } else {
