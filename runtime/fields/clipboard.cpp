@@ -215,8 +215,10 @@ Parts partsInEdit() {
 
 int16_t putParts(const Parts &parts, bool withStyles) {
     if (edit().kind == Edit::Container) return pasteContents(parts, !withStyles);
-    const StyledText text = textOf(parts, withStyles);
+    StyledText text = textOf(parts, withStyles);
     if (text.text.empty()) return Fail::NothingThere;
+    for (StyleRun &run : text.styles) // white letters come from a coloured ground, which stays behind
+        if (run.style.colour == toRgb(White)) run.style.colour = toRgb(edit().format().text.colour);
     changeSelection(Undo::Paste, [&] { edit().text->QTEInsert(text, false); });
     return 0;
 }
