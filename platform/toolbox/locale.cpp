@@ -105,6 +105,9 @@ const IntlNames &SystemNames() {
         const auto text = [](const char *utf8) { return toText(QString::fromUtf8(utf8)); };
         std::transform(std::begin(days), std::end(days), n.days.begin(), text);
         std::transform(std::begin(months), std::end(months), n.months.begin(), text);
+        const char *quarters[] = {"1° trimestre", "2° trimestre", "3° trimestre", "4° trimestre",
+                                  "T1",           "T2",           "T3",           "T4"};
+        std::transform(std::begin(quarters), std::end(quarters), n.texts.begin(), text);
         n.elements = {3, 1, 6, 8}; // "domenica 3 maggio 1998"
         n.separators = {"", " ", " ", " ", ""};
         return n;

@@ -50,7 +50,7 @@ struct IntlNames {
     uint16_t abbreviation = 3;       // length of abbreviated names
     std::array<Text, 7> days;        // Sunday first; at most 15 characters
     std::array<Text, 12> months;     // at most 15
-    std::array<Text, 8> texts;       // at most 31, kept for the file
+    std::array<Text, 8> texts;       // the quarters, then in short; at most 31
     std::array<uint8_t, 4> elements; // 1 day, 3 weekday, 4 month number, 6 month name, 8 year, 0 unused
     std::array<Text, 5> separators;  // before the first element, then after each; at most 7
 

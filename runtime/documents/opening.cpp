@@ -171,6 +171,8 @@ void readFormats(DocumentData &data) {
         data.formats.fileCopy = true;
     }
     if (!DBGetRecord(data.file, at::Names, data.names)) data.names = SystemNames();
+    // Older versions left the quarters' names out.
+    if (std::ranges::all_of(data.names.texts, &Text::empty)) data.names.texts = SystemNames().texts;
 }
 
 // For a file from a program that kept no list of its records.
