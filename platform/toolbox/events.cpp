@@ -103,7 +103,7 @@ protected:
         if (event->type() == QEvent::WindowBlocked) holding = false; // what waits now is a dialog
         // A widget's window sees it first. Input that has to wait does so there, before it moves the focus;
         // keys for commands come to neither of them.
-        const bool waits = polling || holding || overtakes(*receiver, *event), busy = waits || tracking;
+        const bool waits = isLongWork() || overtakes(*receiver, *event), busy = waits || tracking;
         // Hit before the program came to look at the click that has closed the menu: there it would choose a
         // command unseen.
         if (event->type() == QEvent::KeyPress && !waits && isClosedMenu(*receiver)) {
@@ -121,7 +121,7 @@ protected:
             const bool move = event->type() == QEvent::MouseMove;
             // What follows the release that somebody waits for is not for him.
             const bool later = waits || (tracking && buttons == Qt::NoButton);
-            if (later && !move) return hold(receiver, event);
+            if (later && !(move && isLongWork())) return hold(receiver, event);
             mouse = e->globalPosition().toPoint();
             if (!later) buttons = e->buttons();
             if (!busy && buttons == Qt::NoButton) release(); // somebody stopped following before
@@ -175,6 +175,9 @@ private:
     int toGive = 0;                // on their way back
     const QEvent *given = nullptr; // the last that came
 
+    // The mouse's moves go by meanwhile; all else waits.
+    bool isLongWork() const { return polling || holding; }
+
     // New, while others are on their way: it queues up behind them. Widgets get nothing new, but what their
     // window passes on; and commands are never spontaneous.
     bool overtakes(const QObject &receiver, const QEvent &event) const {
@@ -195,7 +198,8 @@ private:
 
     // What the first has opened was not there when the others were typed: they mean what lies behind it.
     void give(Held &h) {
-        if (polling || holding) return held.push_back(std::move(h)); // what shows how far it is goes again
+        const bool move = h.event->type() == QEvent::MouseMove;
+        if (isLongWork() && !move) return held.push_back(std::move(h)); // what shows how far it is goes again
         QWidget *front = QApplication::activeModalWidget();
         const bool isMeant = !front || h.up->contains(front);
         // A menu that has closed leaves its keys to the window that it was opened from.
