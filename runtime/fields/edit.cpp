@@ -358,6 +358,7 @@ std::optional<FieldValue> Edit::truthValue(const Text &typed) const {
     const NumberFormat &shown = format().number;
     const bool hasWords = shown.flags & NumberFormat::AsBoolean && !(shown.flags & NumberFormat::AsEntered);
     if (definition.dataType != NumberType || !hasWords || typed.empty()) return {};
+    if (host->findMode() && !isName(typed)) return {}; // a sign is one of finding: * is any value
     for (const auto &[word, number] : {std::pair(shown.nonZeroText, "1"), {shown.zeroText, "0"}})
         if (EqualString(typed, word)) return FieldValue{NumberType, {number, {}, {}}, 0, home};
     return {};

@@ -83,7 +83,7 @@ public:
     void freeze() { m_frozen = true; } // until then, dialogs or not
 
     std::map<std::pair<int, Setting>, Bytes> &brought() { return m_guards.brought; }
-    bool keepsRow(DocumentWindow &window) { return m_state == State::Running && m_guards.keepsRow(window); }
+    bool keepsRow() { return m_state == State::Running && m_guards.keepsRow(current()->document); }
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override;

@@ -185,7 +185,7 @@ static Answer<RecordCursor> relatedInUse(StepCall &call) {
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped; // the row may begin with what was typed
     const InUse used = inUse(window);
-    const auto toRow = call.engine.keepsRow(window) ? keepRow() : [] {};
+    const auto toRow = call.engine.keepsRow() ? keepRow() : [] {};
     if (!ActiveEdit::leave()) return Fail::Stopped;
     toRow();
     if (!used.isRowOf(call.step.name)) return RecordCursor::related(window.cursor(), call.step.name);

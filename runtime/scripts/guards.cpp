@@ -25,6 +25,10 @@ bool isInStrayRow(const StepCall &call) { // of a portal; it is another record's
     return used.portal >= 0 && used.row->document() && !used.row->record().empty() && !isMasters(*used.row);
 }
 
+bool isDeleted(const RecordCursor &row) {
+    return !RecordCursor(*row.document(), AllRecords).goTo(row.record());
+}
+
 } // namespace
 
 Failure Guards::refusal(StepCall &call) const {
@@ -32,7 +36,11 @@ Failure Guards::refusal(StepCall &call) const {
     if (deletesRecord(call.step.code)) {
         if (m_withoutRow == file) return Fail::NoRecord;
         if (isInStrayRow(call)) {
+            const auto row = m_rows.find(file);
+            const bool wasKept =
+                row != m_rows.end() && row->second.isKept && isDeleted(*inUse(*call.window).row);
             forgetRow();
+            if (wasKept) return {}; // the script has deleted it where it went, and the record comes next
             return beginRowsAnew(*call.window) ? Fail::NoRecord : Fail::Stopped;
         }
     }
@@ -40,10 +48,23 @@ Failure Guards::refusal(StepCall &call) const {
     return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
 }
 
-bool Guards::keepsRow(DocumentWindow &window) {
-    const auto row = m_rows.find(window.document().id());
-    if (row == m_rows.end() || row->second.master != window.cursor().record()) return false;
-    return row->second.isKept = inUse(window).portal >= 0;
+// The person may have entered another one meanwhile.
+void Guards::followRow(StepCall &call) {
+    const auto at = m_rows.find(call.document.id());
+    if (at == m_rows.end() || !call.window) return;
+    Row &row = at->second;
+    const InUse used = inUse(*call.window);
+    const Bytes record = used.portal < 0 ? Bytes() : used.row->record();
+    if (row.record.empty()) row.record = record; // it has begun
+    const bool isIn = used.portal >= 0 && row.master == call.window->cursor().record();
+    if (!isIn || row.record != record) leaveRow(call);
+}
+
+bool Guards::keepsRow(int file) {
+    const auto row = m_rows.find(file);
+    if (row == m_rows.end()) return false;
+    row->second.isKept = true;
+    return true;
 }
 
 void Guards::leaveRow(StepCall &call) {
@@ -60,14 +81,14 @@ Failure Guards::perform(StepCall &call) {
         m_paged.erase(file);
     }
     if (code == Step::GoToRecord && isInPreview(call) && !m_previewed.contains(file)) m_paged.insert(file);
+    followRow(call);
     Failure failure = refusal(call);
     if (!failure) failure = performStep(call);
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
-    if (code == Step::GoToRow && !failure) m_rows[file] = {call.window->cursor().record()};
-    const bool leavesRecord = code == Step::GoToField && !call.has(Step::InField);
-    if (leavesRecord || (code == Step::GoToRow && failure.code == Fail::NoRecord)) leaveRow(call);
+    if (code == Step::GoToRow && failure.code == Fail::NoRecord) leaveRow(call);
+    if (code == Step::GoToRow && !failure) m_rows[file] = {call.window->cursor().record(), {}};
     return failure;
 }
 
