@@ -275,6 +275,8 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindARelatedRecord) {
          "set Lavori::Nome = Lavori::Nome & 1",
          "pane:1 vino:1 sale:1 olio:3 rosso1:1 ", 3},
         {"go to related Lavori\n" + away, "pane:1 vino:1 sale:1 olio:3 ", 2},
+        {"go to row 3\ngo to related Lavori\ngo to layout original\n" + away, "pane:1 vino:1 sale:1 olio:3 ",
+         2},
         {"go to row 3\ngo to related Lavori\ngo to record next\ngo to record previous\n" + away,
          "pane:1 vino:1 sale:1 olio:3 ", 2},
         {"go to row 2\ngo to related Lavori\nperform \"Togli vino\" in Lavori.TB3\n" + away,

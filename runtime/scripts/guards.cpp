@@ -87,7 +87,8 @@ Failure Guards::perform(StepCall &call) {
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
-    if (code == Step::GoToRow && failure.code == Fail::NoRecord) leaveRow(call);
+    const bool foundNone = code == Step::GoToRow && failure.code == Fail::NoRecord;
+    if (foundNone || code == Step::GoToLayout) leaveRow(call); // also one that is shown already
     if (code == Step::GoToRow && !failure) m_rows[file] = {call.window->cursor().record(), {}};
     return failure;
 }
