@@ -343,8 +343,9 @@ FieldValue Edit::value() {
     // It was typed as the window's file shows it.
     const IntlFormats &shown = host->cursor().document()->formatsInUse();
     // What has been there keeps its meaning, and what a list offers stays as the list has it.
-    const bool isTyped = kind == Typed && !std::ranges::count(choices, typed.text, &Choice::value);
-    if (isTyped && modified) // also over itself: as it stands it is shown as nothing
+    const bool isTyped = kind == Typed && (modified || typed.text != before) &&
+                         !std::ranges::count(choices, typed.text, &Choice::value);
+    if (isTyped) // also over itself: as it stands it is shown as nothing
         if (const auto truth = truthValue(typed.text)) return *truth;
     if (isTyped && typed.text != before)
         if (const auto number = signedNumber(typed.text)) return *number;
