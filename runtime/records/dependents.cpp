@@ -178,8 +178,8 @@ Failure enter(Held held, const Dependent &dependent, int repetition, Lookups loo
     return worst;
 }
 
-// `changed`: the repetition that did, 0 all; for the calculations that follow it may become more.
-Failure updateOne(const Held &held, const Dependent &dependent, int repetition, int &changed,
+// `changed`: the repetitions that did, 0 all; for the calculations that follow they may become more.
+Failure updateOne(const Held &held, const Dependent &dependent, int repetition, std::set<int> &changed,
                   Lookups lookups) {
     const FieldInfo &info = *held.info;
     const bool isCalculation = info.is(FieldDefinition::StoredCalculation),
@@ -192,7 +192,7 @@ Failure updateOne(const Held &held, const Dependent &dependent, int repetition, 
     }
     const OwnRights rights(held.document());
     if (isData) return enter(held, dependent, repetition, lookups);
-    int all = 0;
+    std::set all{0};
     return recalculate(held, dependent.whole ? all : changed);
 }
 
@@ -233,7 +233,7 @@ bool NoAutomatic::isOn() {
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition,
                          Lookups lookups) {
     Failure first;
-    int changed = repetition; // of what calculations read
+    std::set changed{repetition}; // of what calculations read
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
         if (!held) continue;

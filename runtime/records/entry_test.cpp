@@ -405,6 +405,27 @@ TEST(Repetitions, AreWorkedOutOneByOne) {
     EXPECT_EQ(file.get(cursor, sum), "6");
 }
 
+// The last value gives the second repetition a result, too, or takes it away.
+TEST(Repetitions, FollowThoseThatChangeAlong) {
+    Solution file;
+    const CatalogKey price = file.data("Prezzo", NumberType, 0, 3),
+                     more = file.data("Altro", NumberType, 0, 3);
+    constexpr auto Stored = FieldDefinition::StoredCalculation;
+    file.calculation("Minimo", "Se (Vuoto (Prezzo); 1; Prezzo)", NumberType, Stored, 3);
+    const CatalogKey sum = file.calculation("Insieme", "Minimo + Altro", NumberType, Stored, 3);
+    const CatalogKey drawn = file.calculation("Sorte", "Minimo + NumeroCasuale", NumberType, Stored, 3);
+    const auto at = [](const CatalogKey &field, int repetition) {
+        return CatalogKey{{}, field.field, repetition};
+    };
+    RecordCursor cursor = file.record({{price, "1"}, {at(more, 2), "10"}});
+    const Text chance = file.get(cursor, drawn);
+    EXPECT_EQ(file.set(cursor, at(price, 3), "5"), 0);
+    EXPECT_EQ(file.get(cursor, at(sum, 2)), "11");
+    EXPECT_EQ(file.get(cursor, drawn), chance);
+    EXPECT_EQ(file.set(cursor, at(price, 3), ""), 0);
+    EXPECT_EQ(file.get(cursor, at(sum, 2)), "10");
+}
+
 TEST(Summaries, CoverWhatIsShown) {
     Solution file;
     const CatalogKey amount = file.data("Importo", NumberType), weight = file.data("Peso", NumberType);

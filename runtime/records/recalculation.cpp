@@ -17,23 +17,25 @@ public:
         return m_worst;
     }
 
-    Failure update(int &changed) {
-        const int given = changed;
-        if (given > m_all) return {};
-        if (m_all > 1 && !hasSource(given)) {
-            const int last = lastWithSource();
-            emptyBehind(last);
-            if (given > last) return m_worst;
-        }
-        workOut(given);
-        for (int at = given - 1; at > 0 && !hasSource(at) && isBlank(on(at)); --at) {
-            workOut(at);
-            if (!isBlank(on(at))) changed = 0;
-        }
+    Failure update(std::set<int> &changed) {
+        for (const int given : std::set(changed))
+            if (given <= m_all) update(given, changed);
         return m_worst;
     }
 
 private:
+    void update(int given, std::set<int> &changed) {
+        if (m_all > 1 && !hasSource(given)) {
+            const int last = lastWithSource();
+            changed.merge(emptyBehind(last));
+            if (given > last) return;
+        }
+        workOut(given);
+        for (int at = given - 1; at > 0 && !hasSource(at) && isBlank(on(at)); --at) {
+            workOut(at);
+            if (!isBlank(on(at))) changed.insert(at);
+        }
+    }
     const Held &on(int repetition) {
         m_held.field.repetition = repetition;
         return m_held;
@@ -46,10 +48,15 @@ private:
         const Answer<FieldValue> result = calculate(m_held.cursor, on(at).field, info, info.code);
         note(putResult(m_held, result));
     }
-    void emptyBehind(int last) {
+    std::set<int> emptyBehind(int last) {
         const FieldValue none{DataType(m_held.info->definition.dataType), {}, 0, &m_held.document()};
-        for (int at = last + 1; at <= m_all; ++at)
-            if (!isBlank(on(at))) note(putResult(m_held, none));
+        std::set<int> emptied;
+        for (int at = last + 1; at <= m_all; ++at) {
+            if (isBlank(on(at))) continue;
+            note(putResult(m_held, none));
+            emptied.insert(at);
+        }
+        return emptied;
     }
     // Whether one of the repeating fields that it reads has a value there.
     bool hasSource(int at) const {
@@ -75,9 +82,9 @@ private:
 
 } // namespace
 
-Failure recalculate(const Held &held, int &changed) {
+Failure recalculate(const Held &held, std::set<int> &changed) {
     Repetitions repetitions(held);
-    return changed == 0 ? repetitions.updateAll() : repetitions.update(changed);
+    return changed.contains(0) ? repetitions.updateAll() : repetitions.update(changed);
 }
 
 Failure putResult(const Held &held, const Answer<FieldValue> &result) {

@@ -3,12 +3,14 @@
 
 #include "runtime/records/state.h"
 
+#include <set>
+
 namespace records {
 
-// `changed`: the repetition that did; 0: any. It is worked out, with those before it that never were; what
-// lies beyond all that the calculation reads is emptied. The others stay as they are: they may tell a time,
-// or a number drawn by chance. `changed` becomes 0 when another one has a new value too.
-Failure recalculate(const Held &held, int &changed);
+// `changed`: the repetitions that did; 0: any. They are worked out, with those before them that never were;
+// what lies beyond all that the calculation reads is emptied. The others stay as they are: they may tell a
+// time, or a number drawn by chance. `changed` gets those that have a new value too.
+Failure recalculate(const Held &held, std::set<int> &changed);
 
 // What was worked out, into the record's edit; nothing when there is no value.
 Failure putResult(const Held &held, const Answer<FieldValue> &result);

@@ -261,6 +261,8 @@ TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
     const CatalogKey left = file.calculation("Resta", "100 - Sconto");
     const CatalogKey net =
         file.calculation("Netto", "Prezzo * Resta / 100", NumberType, FieldDefinition::StoredCalculation, 3);
+    const CatalogKey gross =
+        file.calculation("Ivato", "Netto * 2", NumberType, FieldDefinition::StoredCalculation, 3);
     const CatalogKey total = file.calculation("Totale", "Somma(Netto)");
     const auto at = [](const CatalogKey &field, int repetition) {
         return CatalogKey{{}, field.field, repetition};
@@ -272,6 +274,7 @@ TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {
     EXPECT_EQ(file.get(record, at(net, 1)) + " " + file.get(record, at(net, 2)) + " " +
                   file.get(record, at(net, 3)),
               "5 10 15");
+    EXPECT_EQ(file.get(record, at(gross, 3)), "30");
     EXPECT_EQ(file.get(record, total), "30");
     EXPECT_EQ(file.set(record, at(price, 2), "40"), 0);
     EXPECT_EQ(file.get(record, total), "40");
