@@ -139,6 +139,34 @@ TEST(Rows, StayInUseWhenAStepBeginsThem) {
     }
 }
 
+// Nothing is shown of where the script has gone meanwhile.
+TEST(Rows, OfTheirOwnFileLeaveTheNextRecordInTheirPlace) {
+    Solution solution(R"(
+field Numero number
+field Esito global text
+relationship Pari
+  file Prova.TB3
+  match Numero = Numero
+  delete related
+script Prova
+  go to record 3
+  go to field Pari::Numero
+  delete record without dialog
+  set Esito = Numero
+layout Scheda
+  body 100
+    portal Pari 10 10 300 60 rows 2 may delete
+      field Pari::Numero 1 1 100 18
+table Numero
+  1
+  2
+  3
+  4
+)");
+    solution.run("Prova");
+    EXPECT_EQ(solution.value("Esito"), "4");
+}
+
 bool enterRow(DocumentWindow &window, int row) {
     for (const TabPlace &place : window.layout().derived.tabOrder)
         if (window.layout().objects[size_t(place.object)].portal >= 0)

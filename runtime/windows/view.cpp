@@ -338,11 +338,11 @@ void View::changed(const std::vector<Change> &changes) {
 
 void View::showStatus() {
     if (m_mode == Browse && !m_records.record().empty()) setLastVisited(m_document, m_records.record());
+    if (cursor().number() > 0) m_number = cursor().number();
     m_statusOutdated =
         m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
     if (m_statusOutdated) return refresh();
     const Book book = m_content->book();
-    if (cursor().number() > 0) m_number = cursor().number();
     StatusArea::Shown shown{
         .mode = m_mode, .number = book.number, .count = book.count, .isWhole = book.isWhole};
     shown.total = RecordCursor(m_document, AllRecords).count();
