@@ -25,10 +25,14 @@ template <class Compute> void combineTests(Evaluation &e, Compute compute) {
     e.mergeDown();
 }
 
+double larger(double a, double b) {
+    return std::max(std::fabs(a), std::fabs(b));
+}
+
 enum Relation { IsEqual, IsGreater, IsAtLeast };
 
 bool compareNumbers(Relation relation, double a, double b) {
-    if (isNearlyZero(a - b)) return relation != IsGreater;
+    if (isNearlyZero(RoundedSum(a - b, larger(a, b)))) return relation != IsGreater;
     return relation == IsEqual ? a == b : relation == IsGreater ? a > b : a >= b;
 }
 
@@ -68,10 +72,6 @@ void concatenate(Evaluation &e) {
     joined += b;
     e.setText(a, std::move(joined));
     e.mergeDown();
-}
-
-double larger(double a, double b) {
-    return std::max(std::fabs(a), std::fabs(b));
 }
 
 double quotient(double a, double b) {
