@@ -115,7 +115,7 @@ void date(Evaluation &e) {
 void time(Evaluation &e) {
     constexpr double most = double(MostHours) * SecondsPerHour;
     const double hours = e.number(e.top(2)), minutes = e.number(e.top(1)), seconds = e.number(e.top());
-    const double all = IntPartTolerant(hours * SecondsPerHour + minutes * 60 + seconds);
+    const double all = IntPartTolerant(asSeen(hours * SecondsPerHour + minutes * 60 + seconds));
     e.setNumber(e.top(2), hours <= MostHours && std::fabs(all) <= most ? all : -most, TimeType);
     e.mergeDown();
     e.mergeDown();

@@ -94,7 +94,7 @@ bool run(Evaluation &e, std::string_view code) {
 // As text, for a field of the type. Dates and times are whole numbers.
 Text written(DataType type, double number, const IntlFormats &formats) {
     if (type == TextType || type == NumberType) return NumberToText(formats, number);
-    return std::isfinite(number) ? Intl_IntToStr(type, IntPartTolerantLong(number), formats) : "?";
+    return std::isfinite(number) ? Intl_IntToStr(type, IntPartTolerantLong(asSeen(number)), formats) : "?";
 }
 
 void deliver(Evaluation &e, FieldValue &result) {

@@ -17,6 +17,10 @@ bool isNearlyZero(double number) {
     return decimal.digits[0] == '0' || (std::isfinite(number) && decimal.exponent < -25);
 }
 
+double asSeen(double number) {
+    return RoundedSum(number, number);
+}
+
 int compareContainers(const Entry &a, const Entry &b) {
     constexpr int Differs = -1;
     if (a.text.empty() || b.text.empty()) return a.text == b.text ? 0 : Differs;
@@ -80,7 +84,7 @@ bool Evaluation::test(Entry &entry) {
 }
 
 int32_t Evaluation::integer(Entry &entry) {
-    return IntPartTolerantLong(number(entry));
+    return IntPartTolerantLong(asSeen(number(entry)));
 }
 
 void Evaluation::setNumber(Entry &entry, double number, uint8_t type) {

@@ -68,6 +68,7 @@ private:
 };
 
 bool isNearlyZero(double number);
+double asSeen(double number); // to 15 digits: 2.05 * 3600 is 7380, not a little less
 // As compareItems(); an empty container equals another empty one only.
 int compareContainers(const Entry &a, const Entry &b);
 

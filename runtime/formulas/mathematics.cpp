@@ -60,7 +60,8 @@ double remainder(double a, double b) {
 }
 
 double rounded(double x, double decimals) {
-    return PStrToDouble(Num2Str(x, std::clamp(IntPartTolerantLong(decimals), -MostDecimals, MostDecimals)));
+    return PStrToDouble(
+        Num2Str(x, std::clamp(IntPartTolerantLong(asSeen(decimals)), -MostDecimals, MostDecimals)));
 }
 
 double cut(double x, double decimals) {
