@@ -414,6 +414,9 @@ void Shell::watchSession() {
                          if (!endWithSession()) session.cancel();
                          session.release();
                      });
+    // Started anew at the next login it would lack its files.
+    QObject::connect(qApp, &QGuiApplication::saveStateRequest, m_frame.get(),
+                     [](QSessionManager &session) { session.setRestartHint(QSessionManager::RestartNever); });
 }
 
 bool Shell::endWithSession() {
