@@ -3,6 +3,7 @@
 #include "catalogue/core/util.h"
 #include "catalogue/main/mainwindow.h"
 #include "catalogue/windows/windows.h"
+#include "platform/keys/keys.h"
 #include "platform/profile/profile.h"
 
 #include <QApplication>
@@ -58,6 +59,7 @@ protected:
 } // namespace
 
 int main(int argc, char *argv[]) {
+    keys::preferX();
     Application application(argc, argv);
     QApplication::setApplicationName("scf98");
     QApplication::setApplicationVersion("98.0.2");

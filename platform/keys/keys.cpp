@@ -67,6 +67,13 @@ QPointer<Watch> current; // goes with the application
 
 } // namespace
 
+void preferX() {
+    static constexpr char Choice[] = "QT_QPA_PLATFORM";
+    if (!qEnvironmentVariableIsSet("WAYLAND_DISPLAY") || !qEnvironmentVariableIsEmpty(Choice)) return;
+    qputenv(Choice, "xcb;wayland");
+    qAddPreRoutine([] { qunsetenv(Choice); }); // the screen is chosen by then
+}
+
 void watch() {
     if (!current) current = new Watch(qApp);
     qApp->installEventFilter(current); // again: in front of all others

@@ -1,5 +1,5 @@
 // Keys that are held down. Qt takes many of their repeats for new presses, the more the busier the machine
-// is. And clicks beside an open menu or list, which are lost on X11.
+// is. And clicks, which are lost on X11 beside an open menu or list, and on Wayland go astray.
 #pragma once
 
 class QKeyEvent;
@@ -7,6 +7,11 @@ class QMouseEvent;
 class QPointF;
 
 namespace keys {
+
+// Called before the QApplication is made. On Wayland Qt knows no window's place and hears of no logout:
+// clicks choose what nobody sees, and what is being typed is lost. So the program goes by way of X where
+// there is one, unless the person has chosen otherwise. Programs that it starts choose for themselves.
+void preferX();
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
 // their key is held down, and an access key's click is done before the next key. Called again, it sees keys

@@ -1,4 +1,5 @@
 // tbdesign [FILE...]   opens solutions to change their design; a file that does not exist is made
+#include "platform/keys/keys.h"
 #include "runtime/design/design.h"
 
 #include <QApplication>
@@ -7,6 +8,7 @@
 #include <QTranslator>
 
 int main(int argc, char **argv) {
+    keys::preferX();
     QApplication application(argc, argv);
     QApplication::setApplicationName("tbdesign");
     QTranslator italian; // what the window library says itself, as in file dialogs

@@ -1,5 +1,6 @@
 // TBPRO40R [/p] [FILE...]   shows solutions; without a file the one that lies beside the program. /p prints
 // them
+#include "platform/keys/keys.h"
 #include "runtime/shell/desktop.h"
 #include "runtime/shell/shell.h"
 
@@ -8,6 +9,7 @@
 #include <QTranslator>
 
 int main(int argc, char **argv) {
+    keys::preferX();
     QApplication application(argc, argv);
     QApplication::setApplicationName("TBPRO40R");
     // What the window library says itself, as in file dialogs.
