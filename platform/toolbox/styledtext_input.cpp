@@ -37,6 +37,12 @@ int wordAfter(const Text &text, int position) {
     return int(start > size_t(position) ? start : VIUFindWordEx(text, end).first);
 }
 
+// As near as a click that trembles stays to its place.
+bool isNear(Point16 a, Point16 b) {
+    constexpr int Most = 4;
+    return std::abs(a.h - b.h) <= Most && std::abs(a.v - b.v) <= Most;
+}
+
 } // namespace
 
 void EditRecord::QTESmartQuotes(bool on) {
@@ -124,9 +130,8 @@ std::pair<int, int> EditRecord::State::unitAt(int position) const {
 
 void EditRecord::State::countClick(Point16 point) {
     const QStyleHints *hints = QGuiApplication::styleHints();
-    const Point16 moved = point - clickPoint;
     const bool again = lastClick.isValid() && lastClick.elapsed() <= hints->mouseDoubleClickInterval() &&
-                       std::abs(moved.h) <= 4 && std::abs(moved.v) <= 4;
+                       isNear(point, clickPoint);
     clicks = again ? clicks % 3 + 1 : 1;
     clickPoint = point;
     lastClick.restart();
@@ -153,12 +158,16 @@ void EditRecord::QTEClick(Point16 point, bool extend) {
     // Meanwhile the record may be ended, or get another text.
     const std::weak_ptr<char> here = s.loaded;
     const auto [stillDown, click] = std::pair(callbacks.stillDown, callbacks.click);
+    bool followed = false; // else the button was let go before, perhaps far away at a question
     while (stillDown && stillDown(point) && !here.expired()) {
-        if (click && !click()) break;
+        followed = !click || click();
         if (here.expired()) return;
+        if (!followed) break;
         selectTo(s.placeAt(s.uprightPoint(point)));
     }
     if (here.expired()) return;
+    // The last move may have come together with the release.
+    if (followed && !isNear(point, s.clickPoint)) selectTo(s.placeAt(s.uprightPoint(point)));
     if (callbacks.updateRuler) callbacks.updateRuler();
 }
 

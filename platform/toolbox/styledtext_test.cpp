@@ -372,6 +372,26 @@ TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
     edit.QTEClick({int16_t(leftOf(12) + 1), 25});
     EXPECT_EQ(edit.QTEGetSelRange(), Range(0, 12));
     EXPECT_EQ(asked, 2);
+
+    // The last move comes with the release. A click trembles, or was let go at a question that came before.
+    edit.callbacks.click = nullptr;
+    const auto middle = [&](int letter) { return (leftOf(letter) + leftOf(letter + 1)) / 2; };
+    const struct {
+        bool held;
+        int from, to;
+        Range selected;
+    } presses[] = {{true, middle(2) - 1, middle(9) + 1, {2, 10}},
+                   {true, middle(5) - 1, middle(5) + 2, {5, 5}},
+                   {false, middle(9) - 1, middle(2) + 1, {9, 9}}};
+    for (const auto &press : presses) {
+        bool down = press.held;
+        edit.callbacks.stillDown = [&](Point16 &point) {
+            if (!down) point.h = int16_t(press.to);
+            return std::exchange(down, false);
+        };
+        edit.QTEClick({int16_t(press.from), 25});
+        EXPECT_EQ(edit.QTEGetSelRange(), press.selected);
+    }
 }
 
 TEST_F(StyledTextTest, ACopyOfTheWholeTextUndoesEveryChange) {
