@@ -111,9 +111,10 @@ Proofing::Finding Proofing::findInWord(const QString &word, bool accented) const
         while (end < word.size() && isLetter(word[end]))
             ++end;
         QString part = word.mid(start, end - start);
-        bool last = end == word.size(), elided = !last && isApostrophe(word[end]);
-        if (elided ? !isElision(part) : !accepts(part))
-            return {start, part.size() + (last && accented && lacksAccent(part)), 0};
+        bool elided = end < word.size() && isApostrophe(word[end]);
+        if (elided ? isElision(part) : accepts(part)) continue;
+        QString rest = word.mid(start); // "Dov'e'" is one word, for "Dov'è"
+        return {start, accented && lacksAccent(rest) ? rest.size() + 1 : part.size(), 0};
     }
     return {};
 }

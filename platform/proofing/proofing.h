@@ -29,8 +29,9 @@ public:
     ~Proofing();
 
     // The first unknown word. Letters make a word, with apostrophes and hyphens between them: of "dell'acqau"
-    // only "acqau" is found, while "perche'", whose apostrophe stands for an accent, is found with it. Web
-    // and mail addresses, and letters that stand at a digit as in "A4" and in codes, are passed over.
+    // only "acqau" is found, while "perche'" and "dov'e'", whose last apostrophe stands for an accent, are
+    // found whole. Web and mail addresses, and letters that stand at a digit as in "A4" and in codes, are
+    // passed over.
     Finding find(const QString &text) const;
 
     // Whether find() would pass over the whole text.

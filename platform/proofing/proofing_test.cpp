@@ -43,6 +43,7 @@ TEST_F(ProofingTest, SplitsItalianWords) {
         {"L'acqua dell’acqua, un po' d'olio: c'è, com'è; dell' 'casa' all'", {}},
         {"perche' 'perche' citta' caffe'.", {"perche'", "perche", "citta'", "caffe'"}},
         {"'il gatto nerro' e 'la citta'", {"nerro", "citta'"}}, // the quotation keeps its end
+        {"Dov'e' mezz'eta' xyzz'eta' c'e' cos’e’", {"Dov'e'", "mezz'eta'", "xyzz", "cos’e’"}},
         {"dell'acqau, xyzz'acqua", {"acqau", "xyzz"}},
         {"italo-francese, e-mail, nord-ovset", {"ovset"}},
         {"10:30 (3ª) 1° 2024-12-24 § -- '' -", {}},
