@@ -1,5 +1,7 @@
 #include "runtime/spelling/fieldwalk.h"
 
+#include <algorithm>
+
 namespace spelling {
 namespace {
 
@@ -27,8 +29,10 @@ FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
         if (field->definition.dataType != TextType && field->definition.dataType != NumberType) continue;
         const bool inPortal = object.portal >= 0 && !object.relationship.empty() &&
                               layout.objects[size_t(object.portal)].relationship == object.relationship;
-        m_targets.push_back({i, key, inPortal, shownRepetitions(object)});
+        m_targets.push_back({i, key, inPortal, shownRepetitions(object), field->definition.isCalculation()});
     }
+    // Last those whose words can only be ignored, which then holds for all fields.
+    std::ranges::stable_sort(m_targets, {}, &Target::isCalculation);
     if (allRecords) m_record.goTo(1);
 }
 

@@ -1,4 +1,4 @@
-// The texts of records, field by field as their layout has them. Private to this folder.
+// The texts of records, field by field as their layout has them, calculations last. Private to this folder.
 #pragma once
 
 #include "runtime/spelling/spelling.h"
@@ -26,6 +26,7 @@ private:
         CatalogKey field;
         bool inPortal;
         int repetitions;
+        bool isCalculation;
     };
     bool nextPlace();
     bool nextRecord();

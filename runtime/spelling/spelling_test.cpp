@@ -15,6 +15,7 @@ using scripts::Solution;
 constexpr const char *Letters = R"(
 field Titolo text
 field Nota text
+field Copia text = Nota
 relationship Righe
   match Titolo = Titolo
 layout Scheda
@@ -25,6 +26,7 @@ layout Righe
   body 300
     field Titolo 10 10 200 18
     portal Righe 10 40 300 60 rows 3
+      field Righe::Copia 210 2 80 16
       field Righe::Nota 4 2 200 16
 )";
 
@@ -99,7 +101,11 @@ table Titolo | Nota
 )");
     addSpellingCommands();
     {
-        const dialogs::User user({correct("canni", "cani"), press(21)});
+        const auto end = [] { // the calculation comes last, and has the corrected word
+            EXPECT_EQ(dialogs::front()->findChild<QLineEdit *>("11")->text(), "");
+            dialogs::front()->close();
+        };
+        const dialogs::User user({correct("canni", "cani"), end});
         EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
     }
     solution.window().goToRecord(3);
