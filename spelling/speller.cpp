@@ -106,6 +106,14 @@ int Speller::remove(const QString &word) {
     return 0;
 }
 
+bool Speller::save(const QStringList &before) {
+    QSet<QString> known(before.begin(), before.end());
+    known.unite({userWords.begin(), userWords.end()});
+    for (const QString &word : wordsInFile())
+        if (!known.contains(word)) userWords += word;
+    return writeWords(userPath, userWords);
+}
+
 void Speller::setUserWords(const QStringList &words) {
     userWords = words;
     proofing->learnOnly(addOnWords + userWords);

@@ -53,7 +53,7 @@ public:
     }
 
     void accept() override {
-        if (changed_ && !writeWords(speller()->userPath, speller()->userWords))
+        if (changed_ && !speller()->save(before_))
             SP_ErrorBox(this, 5204);
         else
             QDialog::accept();
@@ -259,6 +259,7 @@ private:
 
     static inline bool textFileShown = false; // until the program ends
 
+    const QStringList before_ = speller()->userWords;
     bool readOnly_, changed_ = false;
     QStringListModel words_;
     QListView *list_ = nullptr;

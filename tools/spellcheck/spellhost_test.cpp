@@ -267,9 +267,12 @@ TEST_F(SpellHostTest, EditsTheUserDictionary) {
                   QMetaObject::invokeMethod(dialog, "accept");
               },
               expectMessage("Esportazione completata."),
-              click(1)};
+              [this](QWidget *dialog) {
+                  write("io.upr", "Zorbulo\nroxa\nRoxa\nAltrox\n"); // by another program
+                  click(1)(dialog);
+              }};
     editDictionary();
-    EXPECT_EQ(read("io.upr"), "Zorbulo\nroxa\nPwkw\nalfaa\nbetaa\ngammaa\n");
+    EXPECT_EQ(read("io.upr"), "Zorbulo\nroxa\nPwkw\nalfaa\nbetaa\ngammaa\nAltrox\n");
     EXPECT_EQ(read("out.txt"), "alfaa\r\nbetaa\r\ngammaa\r\nPwkw\r\nroxa\r\nZorbulo\r\n");
 }
 
