@@ -330,7 +330,7 @@ void View::changed(const std::vector<Change> &changes) {
     // Its record was deleted from elsewhere: the next one takes its place.
     if (counts && ActiveEdit::host() != this)
         for (RecordCursor *at : {&m_records, &m_requests})
-            if (at->number() == 0 && at->count() > 0) at->goTo(std::clamp(m_number, 1, at->count()));
+            if (at->number() == 0 && !at->step(1)) at->step(-1);
     m_content->changed();
     if (counts || requests) showStatus();
     refresh(); // another file's record may be shown through a relationship
@@ -338,7 +338,6 @@ void View::changed(const std::vector<Change> &changes) {
 
 void View::showStatus() {
     if (m_mode == Browse && !m_records.record().empty()) setLastVisited(m_document, m_records.record());
-    if (cursor().number() > 0) m_number = cursor().number();
     m_statusOutdated =
         m_window->holdsUpdates(); // a script goes through many records: only the last one is seen
     if (m_statusOutdated) return refresh();

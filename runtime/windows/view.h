@@ -144,7 +144,6 @@ private:
     bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps
     bool m_menuOutdated = false;                            // of layouts
     bool m_statusOutdated = false;
-    int m_number = 1; // of the record shown last
 };
 
 } // namespace windows
