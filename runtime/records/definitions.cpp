@@ -172,7 +172,7 @@ void Definitions::addBlankResults(Document &document) {
 }
 
 // A calculation that repeats reads a field that does not in each of its repetitions: `source`, or what
-// follows from it. So does what reads such a calculation.
+// follows from it.
 bool Definitions::followsInAll(const Bytes &source, const std::vector<Dependent> &following,
                                const Bytes &dependent) const {
     const FieldInfo *calculation = field(dependent);
@@ -182,9 +182,8 @@ bool Definitions::followsInAll(const Bytes &source, const std::vector<Dependent>
     return std::ranges::any_of(calculation->repeats, [&](const Bytes &read) {
         const CatalogKey key = SplitCatalogKey(read);
         const FieldInfo *known = key.relationship.empty() ? field(key.field) : nullptr;
-        const auto follows = std::ranges::find(following, key.field, &Dependent::field);
-        return known && (follows == following.end() ? key.field == source && known->repetitions() == 1
-                                                    : follows->whole || known->repetitions() == 1);
+        return known && known->repetitions() == 1 &&
+               (key.field == source || std::ranges::count(following, key.field, &Dependent::field) > 0);
     });
 }
 

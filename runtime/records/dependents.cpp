@@ -6,6 +6,7 @@
 #include "runtime/records/state.h"
 
 #include <algorithm>
+#include <map>
 
 namespace records {
 namespace {
@@ -178,8 +179,9 @@ Failure enter(Held held, const Dependent &dependent, int repetition, Lookups loo
     return worst;
 }
 
-// `changed`: the repetitions that did, 0 all; for the calculations that follow they may become more.
-Failure updateOne(const Held &held, const Dependent &dependent, int repetition, std::set<int> &changed,
+using Changed = std::map<Bytes, std::set<int>>; // repetitions of calculations, by the key that others read
+
+Failure updateOne(const Held &held, const Dependent &dependent, int repetition, Changed &changed,
                   Lookups lookups) {
     const FieldInfo &info = *held.info;
     const bool isCalculation = info.is(FieldDefinition::StoredCalculation),
@@ -192,8 +194,14 @@ Failure updateOne(const Held &held, const Dependent &dependent, int repetition, 
     }
     const OwnRights rights(held.document());
     if (isData) return enter(held, dependent, repetition, lookups);
-    std::set all{0};
-    return recalculate(held, dependent.whole ? all : changed);
+    std::set due{dependent.whole ? 0 : repetition};
+    for (const Bytes &read : info.repeats)
+        if (const auto at = changed.find(read); at != changed.end())
+            due.insert(at->second.begin(), at->second.end());
+    std::set<int> followed;
+    const Failure failure = recalculate(held, due, followed);
+    if (!followed.empty()) changed[MakeCatalogKey({{}, held.field.field})] = std::move(followed);
+    return failure;
 }
 
 // The lookup names what is gone: the field stays as it is, as when nothing is found. Where there is a value
@@ -233,7 +241,7 @@ bool NoAutomatic::isOn() {
 Failure updateDependents(const RecordCursor &cursor, const std::vector<Dependent> &dependents, int repetition,
                          Lookups lookups) {
     Failure first;
-    std::set changed{repetition}; // of what calculations read
+    Changed changed;
     for (const Dependent &dependent : dependents) {
         const Answer<Held> held = holderOf(cursor, {{}, dependent.field});
         if (!held) continue;

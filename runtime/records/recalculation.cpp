@@ -7,7 +7,8 @@ namespace {
 
 class Repetitions {
 public:
-    explicit Repetitions(const Held &held) : m_held(held), m_all(held.info->repetitions()) {}
+    Repetitions(const Held &held, std::set<int> &changed)
+        : m_held(held), m_all(held.info->repetitions()), m_changed(changed) {}
 
     Failure updateAll() {
         const int last = lastWithSource();
@@ -17,46 +18,42 @@ public:
         return m_worst;
     }
 
-    Failure update(std::set<int> &changed) {
-        for (const int given : std::set(changed))
-            if (given <= m_all) update(given, changed);
+    Failure update(const std::set<int> &due) {
+        int before = 0, last = 0;
+        for (const int given : due) {
+            if (given > m_all) break;
+            if (m_all > 1 && !hasSource(given)) {
+                if (last == 0) emptyBehind(last = lastWithSource());
+                if (given > last) break;
+            }
+            workOut(given);
+            for (int at = given - 1; at > before && !hasSource(at) && isBlank(on(at)); --at)
+                workOut(at);
+            before = given;
+        }
         return m_worst;
     }
 
 private:
-    void update(int given, std::set<int> &changed) {
-        if (m_all > 1 && !hasSource(given)) {
-            const int last = lastWithSource();
-            changed.merge(emptyBehind(last));
-            if (given > last) return;
-        }
-        workOut(given);
-        for (int at = given - 1; at > 0 && !hasSource(at) && isBlank(on(at)); --at) {
-            workOut(at);
-            if (!isBlank(on(at))) changed.insert(at);
-        }
-    }
     const Held &on(int repetition) {
         m_held.field.repetition = repetition;
         return m_held;
     }
-    void note(const Failure &failure) {
+    void put(int at, const Answer<FieldValue> &result) {
+        const auto text = [&] { return m_all > 1 ? storedValue(on(at)).valueOr({}).text.text : Text(); };
+        const Text before = text();
+        const Failure failure = putResult(on(at), result);
         if (failure && !m_worst) m_worst = failure;
+        if (text() != before) m_changed.insert(at);
     }
     void workOut(int at) {
         const FieldInfo &info = *m_held.info;
-        const Answer<FieldValue> result = calculate(m_held.cursor, on(at).field, info, info.code);
-        note(putResult(m_held, result));
+        put(at, calculate(m_held.cursor, on(at).field, info, info.code));
     }
-    std::set<int> emptyBehind(int last) {
+    void emptyBehind(int last) {
         const FieldValue none{DataType(m_held.info->definition.dataType), {}, 0, &m_held.document()};
-        std::set<int> emptied;
-        for (int at = last + 1; at <= m_all; ++at) {
-            if (isBlank(on(at))) continue;
-            note(putResult(m_held, none));
-            emptied.insert(at);
-        }
-        return emptied;
+        for (int at = last + 1; at <= m_all; ++at)
+            if (!isBlank(on(at))) put(at, none);
     }
     // Whether one of the repeating fields that it reads has a value there.
     bool hasSource(int at) const {
@@ -77,14 +74,15 @@ private:
 
     Held m_held;
     const int m_all;
+    std::set<int> &m_changed;
     Failure m_worst;
 };
 
 } // namespace
 
-Failure recalculate(const Held &held, std::set<int> &changed) {
-    Repetitions repetitions(held);
-    return changed.contains(0) ? repetitions.updateAll() : repetitions.update(changed);
+Failure recalculate(const Held &held, const std::set<int> &due, std::set<int> &changed) {
+    Repetitions repetitions(held, changed);
+    return due.contains(0) ? repetitions.updateAll() : repetitions.update(due);
 }
 
 Failure putResult(const Held &held, const Answer<FieldValue> &result) {
