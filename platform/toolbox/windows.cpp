@@ -121,10 +121,12 @@ protected:
         if (!state->window.keyDown || !state->window.keyDown(key)) event->ignore();
     }
 
-    // What has been composed of several keys, such as an accent and its letter.
+    // What has been composed of several keys, such as an accent and its letter. As a key of the window it
+    // waits for scripts, and stays away while a dialog is up.
     void inputMethodEvent(QInputMethodEvent *event) override {
-        for (const char character : toText(event->commitString()))
-            if (state && state->window.keyDown) state->window.keyDown({0, character, 0, false});
+        if (event->commitString().isEmpty()) return;
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, {}, event->commitString());
+        QCoreApplication::sendEvent(window()->windowHandle(), &key);
     }
 
     void closeEvent(QCloseEvent *event) override {

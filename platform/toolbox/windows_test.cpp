@@ -25,6 +25,11 @@ protected:
         frame.show();
     }
     static void at(int milliseconds, std::function<void()> what) { QTimer::singleShot(milliseconds, what); }
+    static void compose(QWidget *widget, const char *letters) { // of several keys
+        QInputMethodEvent composed;
+        composed.setCommitString(QString::fromUtf8(letters));
+        QCoreApplication::sendEvent(widget, &composed);
+    }
 
     QMainWindow frame;
     QMdiArea *area = new QMdiArea;
@@ -93,9 +98,7 @@ TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
     QKeyEvent accented(QEvent::KeyPress, Qt::Key_Egrave, {}, QString::fromUtf8("è"));
     QCoreApplication::sendEvent(window.widget(), &accented);
     QTest::mouseClick(window.widget(), Qt::RightButton, Qt::ControlModifier, {12, 13});
-    QInputMethodEvent composed;
-    composed.setCommitString(QString::fromUtf8("ê"));
-    QCoreApplication::sendEvent(window.widget(), &composed);
+    compose(window.widget(), "ê");
     QTest::keyClick(window.widget(), Qt::Key_K, Qt::MetaModifier);
     ASSERT_EQ(keys.size(), 4u);
     EXPECT_EQ(keys[3].character, 0);
@@ -253,9 +256,7 @@ TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {
         log += rounds < 30 ? "click " : "endless ";
     };
     at(0, [&] {
-        QInputMethodEvent composed;
-        composed.setCommitString(QString::fromUtf8("ê"));
-        QCoreApplication::sendEvent(window.widget(), &composed);
+        compose(window.widget(), "ê");
         QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, inWindow);
         QTest::keyClick(frame.windowHandle(), Qt::Key_X); // is for what was clicked
         QTest::keyClick(frame.windowHandle(), Qt::Key_W, Qt::ControlModifier);
@@ -300,6 +301,7 @@ TEST_F(Windows, WhatWaitedIsNotForWindowsBehindANewDialog) {
         QDialog question(&frame);
         question.setModal(true);
         question.show();
+        compose(window.widget(), "e"); // of an accent that ends as the keys go to the dialog
         QTimer::singleShot(50, &question, &QDialog::accept);
         pumpUntil([&] { return !question.isVisible(); });
         return true;
@@ -360,9 +362,7 @@ TEST_F(Windows, AnyOfItsCallsMayEndAWindow) {
             const QPointer<QWidget> inside = window->widget();
             QWidget *top = inside->window();
             if (button == Qt::NoButton) { // two characters at once
-                QInputMethodEvent composed;
-                composed.setCommitString("ab");
-                QCoreApplication::sendEvent(inside, &composed);
+                compose(inside, "ab");
             } else {
                 QTest::mouseClick(top->windowHandle(), button, {}, inside->mapTo(top, QPoint(20, 20)));
             }
