@@ -179,10 +179,10 @@ private:
     bool isLongWork() const { return polling || holding; }
 
     // New, while others are on their way: it queues up behind them. Widgets get nothing new, but what their
-    // window passes on; and commands are never spontaneous.
+    // window passes on; only commands and composed letters come there at once, and never spontaneous.
     bool overtakes(const QObject &receiver, const QEvent &event) const {
-        const bool isCommand = event.type() == QEvent::Shortcut;
-        return toGive > 0 && (isCommand ? &event != given : receiver.isWindowType() && event.spontaneous());
+        const bool isDirect = event.type() == QEvent::Shortcut || event.type() == QEvent::InputMethod;
+        return toGive > 0 && (isDirect ? &event != given : receiver.isWindowType() && event.spontaneous());
     }
 
     void send(QObject *receiver, const Held &h) {

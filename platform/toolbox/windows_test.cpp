@@ -230,9 +230,10 @@ TEST_F(Windows, EscapeStopsALongOperationAndOtherKeysWait) {
         QKeyEvent held(QEvent::KeyPress, Qt::Key_Escape, {}, {}, true);
         QCoreApplication::sendEvent(window.widget(), &held);
     })) << "it was pressed for something else";
-    QTest::keyClick(frame.windowHandle(), Qt::Key_D); // the others are on their way
+    compose(window.widget(), "d"); // the others are on their way
+    QTest::keyClick(frame.windowHandle(), Qt::Key_E);
     pumpEvents(3);
-    EXPECT_EQ(typed, "bcd");
+    EXPECT_EQ(typed, "bcde");
 }
 
 TEST_F(Windows, CommandsClicksAndAccentsWaitForTheEndOfALongOperation) {

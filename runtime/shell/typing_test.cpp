@@ -549,8 +549,12 @@ table Nome | Nota
     };
     program.click("Nota");
     start("Nuovo");
-    program.type("Ugo");
-    EXPECT_EQ(program.value("Nome"), "Ugo");
+    QTest::keyClicks(program.keys(), "No");
+    QInputMethodEvent composed; // of an accent and its letter
+    composed.setCommitString(QString::fromUtf8("è"));
+    QCoreApplication::sendEvent(program.keys(), &composed);
+    program.type("mi");
+    EXPECT_EQ(program.value("Nome"), "Noèmi");
     EXPECT_EQ(RecordCursor(program.document(), AllRecords).count(), 2);
 
     start("Nuovo");
