@@ -4,6 +4,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QCloseEvent>
+#include <QInputMethod>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
@@ -127,6 +128,18 @@ protected:
         if (event->commitString().isEmpty()) return;
         QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, {}, event->commitString());
         QCoreApplication::sendEvent(window()->windowHandle(), &key);
+    }
+
+    void focusInEvent(QFocusEvent *event) override {
+        QWidget::focusInEvent(event);
+        window()->windowHandle()->installEventFilter(this);
+    }
+
+    // An accent that was begun is not for what is clicked. Its window sees the click before the keys go
+    // elsewhere, where Qt would write down the accent alone.
+    bool eventFilter(QObject *receiver, QEvent *event) override {
+        if (event->type() == QEvent::MouseButtonPress && hasFocus()) QGuiApplication::inputMethod()->reset();
+        return QWidget::eventFilter(receiver, event);
     }
 
     void closeEvent(QCloseEvent *event) override {
