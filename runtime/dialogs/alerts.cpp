@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <map>
-#include <ranges>
 
 namespace dialogs {
 
@@ -103,14 +102,6 @@ bool isLetter(const QKeyEvent &key) {
            !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier)) && !QApplication::activePopupWidget();
 }
 
-// Only texts and buttons.
-bool isAlert(const QWidget *up) {
-    const auto *box = dynamic_cast<const Box *>(up);
-    return box && std::ranges::all_of(std::views::values(box->items), [](const Item &item) {
-               return item.kind == DialogItem::Static || item.kind == DialogItem::Button;
-           });
-}
-
 // Letters that are being typed are not for an alert that comes up by itself. Nor do they answer one: whoever
 // types on without looking would never read it.
 class Typing : public QObject {
@@ -122,7 +113,8 @@ protected:
         if (event->type() != QEvent::KeyPress) return false;
         m_last.start();
         const auto &key = static_cast<const QKeyEvent &>(*event);
-        const bool isUp = isAlert(QApplication::activeModalWidget());
+        const auto *box = dynamic_cast<const Box *>(QApplication::activeModalWidget());
+        const bool isUp = box && box->isAlert();
         if (isLetter(key)) {
             m_letter.start();
             m_isForAlert = isUp;

@@ -20,6 +20,7 @@
 #include <QStyle>
 #include <QTabWidget>
 #include <QToolButton>
+#include <ranges>
 #include <span>
 
 namespace dialogs {
@@ -122,6 +123,12 @@ Box::~Box() {
 Item *Box::find(int number) {
     const auto at = items.find(number);
     return at == items.end() || !at->second.widget ? nullptr : &at->second;
+}
+
+bool Box::isAlert() const {
+    return std::ranges::all_of(std::views::values(items), [](const Item &item) {
+        return item.kind == DialogItem::Static || item.kind == DialogItem::Button;
+    });
 }
 
 void Box::hit(int number) {

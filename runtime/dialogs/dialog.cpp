@@ -56,7 +56,10 @@ void Dialog::show() {
     if (CursorTopKind() >= StoppableCursor) d->pointer.emplace();
     d->box->fitScreen();
     d->box->show();
+    const bool isAlert = d->box->isAlert();
     for (const auto &[number, item] : d->box->items) {
+        const auto *button = qobject_cast<QPushButton *>(item.widget);
+        if (isAlert && button && button->isDefault()) return focus(number); // GNOME puts another one first
         if ((item.kind == DialogItem::Edit || item.kind == DialogItem::Password) &&
             item.widget->isVisible() && item.widget->isEnabled()) {
             return selectText(number);

@@ -140,6 +140,23 @@ TEST(Dialogs, WhatIsAgreedToIsAskedWithItsOwnButtons) {
     EXPECT_EQ(askRefused(refusal), Refused::Accept);
 }
 
+TEST(Dialogs, ReturnGivesTheUsualAnswerAlsoWhereItsButtonStandsLast) {
+    struct Gnome : QProxyStyle {
+        int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget,
+                      QStyleHintReturn *result) const override {
+            return hint == SH_DialogButtonLayout ? int(QDialogButtonBox::GnomeLayout)
+                                                 : QProxyStyle::styleHint(hint, option, widget, result);
+        }
+    };
+    QApplication::setStyle(new Gnome);
+    People people;
+    const auto enter = [] { QTest::keyClick(front()->windowHandle(), Qt::Key_Return); };
+    User user({enter, enter});
+    EXPECT_EQ(questions().choose(3501, {{}, "Nome"}), 1);
+    EXPECT_EQ(askRefused({{503, {}, {}}, "Anno", "1900", "2000", {}, false, true}), Refused::Edit);
+    QApplication::setStyle(new QProxyStyle);
+}
+
 TEST(Dialogs, AnUndecidedItemHasNoValueUntilItIsGivenOne) {
     Dialog dialog(makeTemplate(R"(edit 20 8
 edit 21 8

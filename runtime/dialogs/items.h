@@ -52,6 +52,7 @@ public:
     int cancelItem = 0;
 
     Item *find(int number);
+    bool isAlert() const; // only texts and buttons
     void hit(int number);
     void fitScreen();
     void showTexts(); // with the present texts
