@@ -732,6 +732,10 @@ TEST_F(Program, TheSubCollectionBelongsToTheCurrentItem) {
             ProgramTest::press(sub, "cmdCancella");
             EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "the next Enter asks for no track";
         }
+        auto *list = sub->findChild<QWidget *>("cboSubAudAutoreTesto");
+        list->setFocus();
+        QTest::keyClick(list, Qt::Key_Return);
+        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNote") << "on to the next field";
         auto *title = sub->findChild<QLineEdit *>("txtSubAudTitolo");
         title->setFocus();
         QTest::keyClicks(title, "Brindisi");

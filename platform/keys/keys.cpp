@@ -1,10 +1,15 @@
 #include "platform/keys/keys.h"
 
 #include <QAbstractButton>
+#include <QComboBox>
+#include <QDialog>
+#include <QGroupBox>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QPushButton>
 #include <QWindow>
+#include <algorithm>
 
 namespace keys {
 
@@ -23,6 +28,17 @@ protected:
         return true;
     }
 };
+
+// GNOME has Return press check boxes and open lists, and group boxes keep it from all that lies in them.
+// Where no button is the default one, Return may have a meaning of its own.
+bool isForDefaultButton(QObject *object, const QKeyEvent &press) {
+    if (press.key() != Qt::Key_Return && press.key() != Qt::Key_Enter) return false;
+    const auto *list = qobject_cast<QComboBox *>(object);
+    const bool isBox = qobject_cast<QAbstractButton *>(object) && !qobject_cast<QPushButton *>(object);
+    if (!isBox && !(list && !list->isEditable()) && !qobject_cast<QGroupBox *>(object)) return false;
+    const auto *dialog = qobject_cast<QDialog *>(static_cast<QWidget *>(object)->window());
+    return dialog && std::ranges::any_of(dialog->findChildren<QPushButton *>(), &QPushButton::isDefault);
+}
 
 class Watch : public QObject {
 public:
@@ -43,6 +59,10 @@ public:
             releasedAt_ = static_cast<QKeyEvent *>(event)->timestamp();
             repeats_ = false; // a shortcut that comes without its press was kept back, and judged before
             return false;
+        case QEvent::KeyPress:
+            if (!isForDefaultButton(object, *static_cast<QKeyEvent *>(event))) return false;
+            event->ignore(); // Qt goes on to what lies around it, up to the dialog
+            return true;
         case QEvent::ShortcutOverride: // comes before the shortcut
             repeats_ = isRepeat(*static_cast<QKeyEvent *>(event));
             return false;

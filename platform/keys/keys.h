@@ -14,8 +14,9 @@ namespace keys {
 void preferX();
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
-// their key is held down, and an access key's click is done before the next key. Called again, it sees keys
-// before any filter installed meanwhile.
+// their key is held down, and an access key's click is done before the next key. In dialogs Return is for the
+// default button, or the push button in use, on every desktop. Called again, it sees keys before any filter
+// installed meanwhile.
 void watch();
 
 // Whether the press comes from a key that is held down. Needs watch().

@@ -75,6 +75,35 @@ TEST(Keys, ReturnBehindAnAccessKeyFindsWhatThatHasChosen) {
     EXPECT_TRUE(isNumber);
 }
 
+// What GNOME has react to Return.
+template <class Widget> struct Gnome : Widget {
+    using Widget::Widget;
+    void keyPressEvent(QKeyEvent *event) override { event->accept(); }
+};
+
+TEST(Keys, ReturnPressesADialogsDefaultButtonOnGnomeToo) {
+    keys::watch();
+    QDialog dialog;
+    Gnome<QGroupBox> group(&dialog);
+    QLineEdit name(&group);
+    Gnome<QCheckBox> box(&group);
+    Gnome<QRadioButton> choice(&group);
+    Gnome<QComboBox> list(&dialog);
+    QPushButton usual(&dialog);
+    usual.setDefault(true);
+    int pressed = 0, expected = 0;
+    QObject::connect(&usual, &QPushButton::clicked, [&] { ++pressed; });
+    dialog.show();
+    for (QWidget *inUse : QWidgetList{&name, &box, &choice, &list}) {
+        QTest::keyClick(inUse, Qt::Key_Return);
+        EXPECT_EQ(pressed, ++expected) << inUse->metaObject()->className();
+    }
+    box.setParent(nullptr);
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_Return, {});
+    QApplication::sendEvent(&box, &press);
+    EXPECT_TRUE(press.isAccepted()) << "only in dialogs";
+}
+
 // A double click on a word beside an open list: the list has taken the first click.
 TEST(Keys, AClickThatIsPassedOnIsTheFirstOfTwo) {
     struct List : QObject {
