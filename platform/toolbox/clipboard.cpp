@@ -46,6 +46,8 @@ StyledText textIn(const Parts &parts) {
     return text;
 }
 
+constexpr const char *Utf8Text = "text/plain;charset=utf-8"; // GNOME's programs take accents from no other
+
 // Offers the parts, and makes promised ones when another program wants them.
 class Offer : public QMimeData {
 public:
@@ -55,7 +57,7 @@ public:
         QStringList list;
         for (const std::string &type : parts.types())
             list << mimeOf(type);
-        if (parts.has("TEXT")) list << "text/plain";
+        if (parts.has("TEXT")) list << "text/plain" << Utf8Text;
         if (parts.has("styl")) list << "text/html";
         if (parts.has("BIT "))
             list << "application/x-qt-image"
@@ -69,7 +71,7 @@ public:
 
 protected:
     QVariant retrieveData(const QString &format, QMetaType) const override {
-        if (format == "text/plain") return toQString(parts.get("TEXT").value_or(""));
+        if (format == "text/plain" || format == Utf8Text) return toQString(parts.get("TEXT").value_or(""));
         if (format == "text/html") return toHtml(textIn(parts));
         for (const std::string &type : parts.types())
             if (mimeOf(type) == format) return QByteArray::fromStdString(parts.get(type).value_or(""));

@@ -112,6 +112,8 @@ TEST(Clipboard, KeepsPartsAndSpeaksToOtherPrograms) {
     PutScrap(parts);
     EXPECT_EQ(made, 0);
     EXPECT_EQ(QGuiApplication::clipboard()->text(), QString::fromUtf8("Perch\u00e9\n\u00bb"));
+    EXPECT_EQ(QGuiApplication::clipboard()->mimeData()->data("text/plain;charset=utf-8"),
+              "Perch\u00e9\n\u00bb");
     EXPECT_EQ(GetScrap().get("TBP3"), Bytes("\0\1x", 3));
     EXPECT_EQ(GetScrap().get("TBP3"), Bytes("\0\1x", 3));
     EXPECT_EQ(made, 1);
