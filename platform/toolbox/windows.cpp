@@ -123,9 +123,10 @@ protected:
     }
 
     // What has been composed of several keys, such as an accent and its letter. As a key of the window it
-    // waits for scripts, and stays away while a dialog is up.
+    // waits for scripts.
     void inputMethodEvent(QInputMethodEvent *event) override {
-        if (event->commitString().isEmpty()) return;
+        // IBus gives a letter again when a dialog takes the keys: it was not typed there.
+        if (event->commitString().isEmpty() || QApplication::activeModalWidget()) return;
         QKeyEvent key(QEvent::KeyPress, Qt::Key_unknown, {}, event->commitString());
         QCoreApplication::sendEvent(window()->windowHandle(), &key);
     }
