@@ -53,7 +53,7 @@ public:
     }
 
     void accept() override {
-        if (changed_ && !speller()->save(before_))
+        if (changed_ && !speller()->save(before))
             SP_ErrorBox(this, 5204);
         else
             QDialog::accept();
@@ -64,6 +64,8 @@ public:
                                      QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes)
             QDialog::reject();
     }
+
+    const QStringList before = speller()->userWords;
 
 private:
     template <class Action> QPushButton *button(int item, const QString &text, Action action) {
@@ -259,7 +261,6 @@ private:
 
     static inline bool textFileShown = false; // until the program ends
 
-    const QStringList before_ = speller()->userWords;
     bool readOnly_, changed_ = false;
     QStringListModel words_;
     QListView *list_ = nullptr;
@@ -280,10 +281,9 @@ int16_t SP_EditUserDictionary(const char *mainPath, const char *userPath, int32_
         return error;
     if (speller()->userOpen) {
         if (speller()->userReadOnly) SP_ErrorBox(nullptr, 5214);
-        QStringList words = speller()->userWords;
         speller()->saveAtOnce = false;
         UserDictionaryDialog dialog(QApplication::activeWindow());
-        if (dialog.exec() != QDialog::Accepted) speller()->setUserWords(words);
+        if (dialog.exec() != QDialog::Accepted) speller()->setUserWords(dialog.before);
         speller()->saveAtOnce = true;
     }
     if (notOpen) SP_UnloadSpell(mainOpen, userOpen);
