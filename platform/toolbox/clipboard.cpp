@@ -46,7 +46,7 @@ StyledText textIn(const Parts &parts) {
     return text;
 }
 
-constexpr const char *Utf8Text = "text/plain;charset=utf-8"; // GNOME's programs take accents from no other
+constexpr const char *Utf8Text = "text/plain;charset=utf-8"; // on Wayland GNOME takes accents from no other
 
 // Offers the parts, and makes promised ones when another program wants them.
 class Offer : public QMimeData {
