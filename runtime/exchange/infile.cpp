@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -311,10 +312,13 @@ std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &form
     return cell->value;
 }
 
-Cell numberCell(double number, Text shown) {
+Text digitsOf(double number) {
     char digits[40];
-    std::snprintf(digits, sizeof digits, "%.15g", number);
-    std::optional<Cell> cell = numberCell(Text(digits));
+    return {digits, std::to_chars(digits, std::end(digits), number, std::chars_format::general, 15).ptr};
+}
+
+Cell numberCell(double number, Text shown) {
+    std::optional<Cell> cell = numberCell(digitsOf(number));
     if (!cell) return textCell(std::move(shown)); // not a number
     cell->shown = std::move(shown);
     return *cell;

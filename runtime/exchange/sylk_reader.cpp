@@ -104,9 +104,8 @@ private:
     static Text withoutNoise(const Text &text) {
         constexpr size_t SureDigits = 15;
         if (text.size() <= SureDigits + 1 || text.find('.') == text.npos) return text;
-        char digits[40];
-        std::snprintf(digits, sizeof digits, "%.15g", std::strtod(text.c_str(), nullptr));
-        return std::strtod(digits, nullptr) == std::strtod(text.c_str(), nullptr) ? Text(digits) : text;
+        const Text digits = digitsOf(PStrToDouble(text));
+        return PStrToDouble(digits) == PStrToDouble(text) ? digits : text;
     }
 
     Cell cell(const Field &value, int format) const {
@@ -117,7 +116,7 @@ private:
         const bool known = format >= 0 && size_t(format) < m_pictures.size();
         const std::string_view picture =
             known ? std::string_view(m_pictures[size_t(format)]) : std::string_view();
-        const double days = std::strtod(text.c_str(), nullptr);
+        const double days = PStrToDouble(text);
         const DataType type = isDay(days) ? pictureType(picture) : TextType;
         if (type == DateType) {
             const int32_t day = calculatedDate().value_or(dayOf(days));

@@ -161,7 +161,7 @@ private:
         const NumberFormat &look = format()->number;
         const Text digits = plainNumber(value);
         if (digits.empty()) return false;
-        const double real = std::strtod(digits.c_str(), nullptr);
+        const double real = PStrToDouble(digits);
         if (look.flags & NumberFormat::AsBoolean) {
             place(Formula, 17, Default).real(real != 0).word(2)
                 << char(real != 0 ? True : False) << char(EndOfFormula);
