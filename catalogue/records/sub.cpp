@@ -6,6 +6,7 @@
 #include "catalogue/records/fieldpage.h"
 
 #include <QHBoxLayout>
+#include <QPointer>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QShortcut>

@@ -234,7 +234,7 @@ void describeRecords(Document &document, std::string &out) {
             names += (names.empty() ? " " : " | ") + (column.given ? name : '(' + name + ')');
         }
     }
-    std::erase_if(columns, &Column::global);
+    std::erase_if(columns, [](const Column &column) { return column.global; });
     if (!globals.empty()) out += "global values\n" + globals;
     if (!cursor.goTo(1)) return;
     out += "table" + names + '\n';
