@@ -5,13 +5,14 @@
 
 namespace forms {
 
-static const QLocale &italian() {
-    static const QLocale locale(QLocale::Italian, QLocale::Italy);
+// Its signs are those of Italian, whose newer tables leave out the point of 1.234.
+static const QLocale &german() {
+    static const QLocale locale(QLocale::German, QLocale::Germany);
     return locale;
 }
 
 static QString formatNumber(double value, int decimals, bool grouped) {
-    QLocale locale = italian();
+    QLocale locale = german();
     if (!grouped) locale.setNumberOptions(QLocale::OmitGroupSeparator);
     return locale.toString(value, 'f', decimals);
 }
@@ -30,7 +31,7 @@ QString formatValue(const QVariant &value, const QString &format) {
     const double number = value.toDouble(&isNumber);
     if (!isNumber) return value.toString();
     if (format.isEmpty())
-        return value.typeId() == QMetaType::Double ? italian().toString(number, 'g', 15).remove('.')
+        return value.typeId() == QMetaType::Double ? german().toString(number, 'g', 15).remove('.')
                                                    : value.toString();
     if (format == "#,##0") return formatNumber(number, 0, true);
     if (format == "0") return formatNumber(number, 0, false);

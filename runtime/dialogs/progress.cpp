@@ -79,9 +79,9 @@ private:
     }
 
     QString count(int64_t done) const {
-        const QLocale italian(QLocale::Italian);
-        const QString all = total > 0 ? " di " + italian.toString(qlonglong(total)) : QString();
-        return italian.toString(qlonglong(done)) + all;
+        const QLocale german(QLocale::German); // newer tables of Italian leave out the point of 1.234
+        const QString all = total > 0 ? " di " + german.toString(qlonglong(total)) : QString();
+        return german.toString(qlonglong(done)) + all;
     }
     QString percentage(int64_t done) const {
         return QString::number(std::clamp<int64_t>(done * 100 / total, 0, 100)) + "%";

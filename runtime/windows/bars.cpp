@@ -169,8 +169,8 @@ QPushButton *StatusArea::button(const QString &name, int list, int item,
 }
 
 void StatusArea::show(const Shown &shown) {
-    const QLocale italian(QLocale::Italian, QLocale::Italy);
-    const auto counted = [&](int item, int count) { return text(4, item) + ' ' + italian.toString(count); };
+    const QLocale german(QLocale::German); // newer tables of Italian leave out the point of 1.234
+    const auto counted = [&](int item, int count) { return text(4, item) + ' ' + german.toString(count); };
     const bool typing = m_number->hasFocus() && m_shown == shown.number;
     m_shown = shown.number;
     const QSignalBlocker number(m_number), slider(m_slider);
