@@ -34,6 +34,7 @@ Faces facesOf(const EditRecord &text) {
 }
 
 void takeFaces(EditRecord &text, uint16_t faces) {
+    if (!(facesOf(text).any & faces)) return; // selecting anew forgets at which end the caret is
     const auto [from, to] = text.QTEGetSelRange();
     const auto take = [&](uint16_t its) {
         CharStyle style;
