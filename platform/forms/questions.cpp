@@ -35,7 +35,9 @@ public:
 protected:
     void showEvent(QShowEvent *event) override {
         QMessageBox::showEvent(event);
-        if (!escapeButton()) typesOn_.setRemainingTime(300);
+        if (escapeButton()) return;
+        typesOn_.setRemainingTime(300);
+        if (focusWidget()) focusWidget()->clearFocus(); // since version 6.8 Qt gives the keys to the button
     }
     void keyPressEvent(QKeyEvent *event) override {
         const QString typed = event->text();

@@ -1,6 +1,7 @@
 #include "platform/keys/keys.h"
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QDialog>
 #include <QGroupBox>
@@ -40,6 +41,18 @@ bool isForDefaultButton(QObject *object, const QKeyEvent &press) {
     return dialog && std::ranges::any_of(dialog->findChildren<QPushButton *>(), &QPushButton::isDefault);
 }
 
+// Since version 6.8 Qt opens a list where it was left: on what somebody passed over before Escape. A choice
+// that was just made is told behind the closing.
+void markChoiceAgain(const QObject &closed) {
+    auto *list = qobject_cast<QComboBox *>(closed.parent());
+    if (!list || list->view()->parent() != &closed) return;
+    const auto mark = [list] {
+        const QModelIndex root = list->rootModelIndex();
+        list->view()->setCurrentIndex(list->model()->index(list->currentIndex(), list->modelColumn(), root));
+    };
+    QMetaObject::invokeMethod(list, mark, Qt::QueuedConnection);
+}
+
 class Watch : public QObject {
 public:
     using QObject::QObject;
@@ -70,6 +83,9 @@ public:
             if (repeats_ && !object->property("autoRepeat").toBool()) return true;
             // The button's own filter comes last: those of the application may keep the key for later.
             if (qobject_cast<QAbstractButton *>(object)) object->installEventFilter(&clicksAtOnce_);
+            return false;
+        case QEvent::Hide:
+            markChoiceAgain(*object);
             return false;
         default:
             return false;

@@ -1,5 +1,6 @@
 #include "platform/keys/keys.h"
 
+#include <QAbstractItemView>
 #include <QAction>
 #include <QDialog>
 #include <QLineEdit>
@@ -102,6 +103,24 @@ TEST(Keys, ReturnPressesADialogsDefaultButtonOnGnomeToo) {
     QKeyEvent press(QEvent::KeyPress, Qt::Key_Return, {});
     QApplication::sendEvent(&box, &press);
     EXPECT_TRUE(press.isAccepted()) << "only in dialogs";
+}
+
+TEST(Keys, AListOpensOnItsChoiceNotOnWhatWasPassedOver) {
+    keys::watch();
+    QComboBox list;
+    list.addItems({"Tutti i record", "Il record corrente", "Record vuoto"});
+    const auto openAndPress = [&](std::initializer_list<Qt::Key> keys) {
+        list.showPopup();
+        for (const Qt::Key key : keys)
+            QTest::keyClick(list.view(), key);
+        QCoreApplication::processEvents();
+        return list.currentIndex();
+    };
+    list.show();
+    EXPECT_EQ(openAndPress({Qt::Key_Down, Qt::Key_Escape}), 0);
+    EXPECT_EQ(openAndPress({Qt::Key_Return}), 0);
+    EXPECT_EQ(openAndPress({Qt::Key_Down, Qt::Key_Return}), 1);
+    EXPECT_EQ(openAndPress({Qt::Key_Down, Qt::Key_Return}), 2);
 }
 
 // A double click on a word beside an open list: the list has taken the first click.

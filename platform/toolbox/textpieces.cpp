@@ -4,6 +4,8 @@
 #include <QFontMetricsF>
 #include <QHash>
 #include <QPainter>
+#include <QRawFont>
+#include <QtEndian>
 #include <cmath>
 
 namespace toolbox {
@@ -25,6 +27,7 @@ public:
         font.setHintingPreference(QFont::PreferNoHinting);
         font.setStyleStrategy(QFont::PreferNoShaping);
         metrics = std::make_unique<QFontMetricsF>(font);
+        leading = std::max({0.0, metrics->leading(), ownLeading()});
     }
 
     double width(QChar c) {
@@ -36,8 +39,18 @@ public:
 
     QFont font;
     std::unique_ptr<QFontMetricsF> metrics;
+    double leading;
 
 private:
+    // From the font's table of horizontal lines. Since version 6.8 Qt tells of none for most fonts.
+    double ownLeading() const {
+        constexpr int Place = 8, Size = 2; // there
+        const QRawFont raw = QRawFont::fromFont(font);
+        const QByteArray table = raw.fontTable("hhea");
+        if (table.size() < Place + Size) return 0;
+        return qFromBigEndian<qint16>(table.constData() + Place) * raw.pixelSize() / raw.unitsPerEm();
+    }
+
     std::vector<double> known = std::vector<double>(0x180, -1);
 };
 
@@ -122,10 +135,10 @@ void drawLines(QPainter &painter, const TextStyle &style, QPointF at, double wid
 } // namespace
 
 FontInfo fontInfo(const TextStyle &style) {
-    const QFontMetricsF &m = *measured(style, 1).metrics;
+    const Measured &font = measured(style, 1);
+    const QFontMetricsF &m = *font.metrics;
     const auto up = [](double value) { return int16_t(std::ceil(value - 0.01)); };
-    return {up(m.ascent()), up(m.descent()), up(m.maxWidth()),
-            int16_t(std::lround(std::max(0.0, m.leading())))};
+    return {up(m.ascent()), up(m.descent()), up(m.maxWidth()), int16_t(std::lround(font.leading))};
 }
 
 double textWidth(const TextStyle &style, QStringView text) {
