@@ -133,8 +133,9 @@ void DataCombo::showPopup() {
     changedBefore_ = changed();
     view()->setMinimumWidth(listWidth());
     QComboBox::showPopup();
-    // Where the field's voice is not in the list, Qt marks the first row, which nobody chose.
-    if (currentIndex() < 0) view()->setCurrentIndex({});
+    // Qt marks the first row where the field's voice is not in the list, else maybe what was passed over
+    // before.
+    view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
 }
 
 void DataCombo::selectRow(int row) {

@@ -1,4 +1,5 @@
 // SYLK: a line for each cell, format or setting, with fields that a letter names.
+#include "platform/toolbox/numbers.h"
 #include "runtime/exchange/sheet.h"
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 // WKS: a binary worksheet of typed cells.
+#include "platform/toolbox/numbers.h"
 #include "runtime/exchange/outfile.h"
 
 #include <algorithm>
