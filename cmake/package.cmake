@@ -25,6 +25,12 @@ target_compile_options(window_tests_main PRIVATE ${TEST_OPTIONS})
 target_precompile_headers(window_tests_main PRIVATE <gtest/gtest.h> <QtCore> <QtWidgets>
   <algorithm> <filesystem> <fstream> <functional> <map> <memory> <optional> <random> <set> <sstream> <string> <vector>)
 
+# Other languages have solutions ask whose dates and numbers they take.
+set(TEST_LANGUAGE C.UTF-8)
+if("$ENV{LANG}" MATCHES "^it_IT")
+  set(TEST_LANGUAGE $ENV{LANG})
+endif()
+
 function(package NAME)
   cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES;FILES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
@@ -61,7 +67,7 @@ function(package NAME)
     target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
     add_test(NAME ${NAME} COMMAND ${NAME}_test)
     set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
-      "QT_QPA_PLATFORM=offscreen;LANG=C.UTF-8;ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
+      "QT_QPA_PLATFORM=offscreen;LANG=${TEST_LANGUAGE};ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
   endif()
   foreach(bench ${benches})
     get_filename_component(program ${bench} NAME_WE)

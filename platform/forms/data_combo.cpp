@@ -133,8 +133,7 @@ void DataCombo::showPopup() {
     changedBefore_ = changed();
     view()->setMinimumWidth(listWidth());
     QComboBox::showPopup();
-    // Qt marks the first row where the field's voice is not in the list, else maybe what was passed over
-    // before.
+    // Qt marks the first row where the field's voice is not in the list, or what was passed over before.
     view()->setCurrentIndex(rows_->index(currentIndex(), modelColumn()));
 }
 

@@ -124,7 +124,8 @@ TextLayout::Filled TextLayout::fill(int start, int top, std::vector<double> *pos
     result.end = wraps ? here.end : std::min(i + 1, m_model.length());
     if (here.end == start) { // an empty line is as high as what would be typed into it
         const int typed = start == m_model.length() && start > 0 ? start - 1 : start;
-        const FontTable &empty = fontTable(shape(m_model.styleAt(typed).text, size_t(start)));
+        const TextStyle style = shape(m_model.styleAt(typed).text, size_t(start));
+        const FontTable &empty = fontTable(style);
         here.ascent = empty.ascent;
         here.below = empty.below;
     }

@@ -1,4 +1,5 @@
 // Paper as people and scripts get it. Which part stands on which page is tested in runtime/pages.
+#include "platform/engine/engine.h"
 #include "platform/printers/queue_test.h"
 #include "platform/toolbox/clipboard.h"
 #include "runtime/pages/output.h"
@@ -400,8 +401,13 @@ password banco edit default
 TEST(Printing, AReadOnlyFileAndOneWithoutRecords) {
     Program program("field Nome text\nlayout Scheda\n  body 400\n    field Nome 10 10 200 18\n");
     program.end();
-    QFile::setPermissions(QString::fromStdString(program.path()), QFile::ReadOwner);
-    program.start();
+    engine::Cursor other; // of another program; a file's permissions mean nothing to root
+    ASSERT_EQ(engine::open(program.path(), true, other), engine::kOk);
+    {
+        User user({[] { dialogs::click(1); }}); // the notice that nothing will be kept
+        program.start();
+    }
+    ASSERT_TRUE(program.document().readOnly());
     QTemporaryDir folder;
     Answers answers;
     answers.files = {folder.filePath("carta.pdf").toStdString()};

@@ -74,8 +74,9 @@ void GalleryFrame::buildMenus() {
         if (id == TextColour) menu->setPalette(PaletteSwatches(13), PaletteColumns);
         Menus::InsertMenu(std::move(menu), id <= 8 || id == 36 ? 0 : -1);
     }
+    const std::string table = "BRWSACCELS";
     std::vector<Menus::Key> keys;
-    for (const Accelerator &key : GetAccelerators("BRWSACCELS"))
+    for (const Accelerator &key : GetAccelerators(table))
         keys.push_back({QString::fromStdString(key.key), {key.menu, key.item}});
     Menus::setKeys(this, keys);
     Menus::chosen = [this](Command chosen, bool) { command(chosen); };
