@@ -12,6 +12,7 @@
 #include "catalogue/records/sub.h"
 #include "catalogue/search/search.h"
 #include "catalogue/windows/windows.h"
+#include "platform/desktop/desktop.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -319,7 +320,7 @@ void frmMain::placeWindow() {
     int state = 0;
     if (bLeggiInt(ini, "Win_Stato", &state)) {
         if (state == 1) setWindowState(Qt::WindowMinimized);
-        if (state == 2) setWindowState(Qt::WindowMaximized);
+        if (state == 2) desktop::maximize(*this);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "runtime/shell/shell.h"
 
+#include "platform/desktop/desktop.h"
 #include "platform/profile/profile.h"
 #include "runtime/media/media.h"
 #include "runtime/plugins/plugins.h"
@@ -391,7 +392,7 @@ void Shell::restorePlace() {
         rect.moveTop(std::clamp(rect.top(), screen.top() + title, screen.bottom() + 1 - rect.height()));
     }
     m_frame->setGeometry(rect);
-    if (place.isEmpty()) m_frame->showMaximized(); // the first time too
+    if (place.isEmpty()) desktop::maximize(*m_frame); // the first time too
 }
 
 void Shell::savePlace() {
