@@ -26,7 +26,7 @@ Preview::Preview(std::unique_ptr<Document> document, QWidget *owner)
       document_(std::move(document)) {
     setObjectName("frmAnteprima");
     setWindowTitle("Anteprima di stampa");
-    resize(900, 700);
+    resize(forms::roomOnScreen(this)); // GNOME maximizes no dialog
 
     cmdPrima_ = button("cmdPrima", "|◀", "Prima pagina", &Preview::first);
     cmdIndietro_ = button("cmdIndietro", "◀", "Pagina precedente", &Preview::previous);
