@@ -3,6 +3,7 @@
 #include "catalogue/core/util.h"
 #include "catalogue/main/mainwindow.h"
 #include "catalogue/windows/windows.h"
+#include "platform/desktop/desktop.h"
 #include "platform/keys/keys.h"
 #include "platform/profile/profile.h"
 
@@ -86,6 +87,8 @@ int main(int argc, char *argv[]) {
     AttivaGuida();
     MostraSplash();
     frmMain window;
+    desktop::writeEntry(
+        {"scf98", "Zelvani Scaffaro 98", window.windowIcon(), "%f", {"Categories=Office;Database;"}});
     QObject::connect(&window, &frmMain::ended, &application, [] { QApplication::exit(); });
     bool started = false;
     Esegui("modMain!main", [&] {

@@ -1,8 +1,36 @@
 #include "platform/desktop/desktop.h"
 
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QWindow>
 #include <gtest/gtest.h>
+
+// Wherever the program lies. Asks the desktop's own reader of such entries.
+TEST(Desktop, StartsTheProgramFromAnyFolder) {
+    const QTemporaryDir data;
+    const QString folder = data.filePath("a=b $casa \"c\""), program = folder + "/prova",
+                  told = data.filePath("detto");
+    ASSERT_TRUE(QDir().mkpath(folder));
+    QFile script(program);
+    ASSERT_TRUE(script.open(QIODevice::WriteOnly));
+    script.write("#!/bin/sh\nprintf %s \"$1\" > '" + told.toUtf8() + "'\n");
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    script.close();
+    ASSERT_TRUE(desktop::writeEntry({"prova", "Prova", {}, "%f"}, program, data.path()));
+    const QString file = data.filePath("Una al 5%.sca");
+    QProcess starter;
+    starter.start("gio", {"launch", data.filePath("applications/prova.desktop"), file});
+    if (!starter.waitForStarted()) GTEST_SKIP() << "no gio here";
+    starter.waitForFinished();
+    QFile answer(told);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return answer.size() > 0; }))
+        << starter.readAllStandardError().toStdString();
+    ASSERT_TRUE(answer.open(QIODevice::ReadOnly));
+    EXPECT_EQ(QString::fromUtf8(answer.readAll()), file);
+}
 
 // As GNOME does: the state is gone before the window is there. Whoever takes it away later keeps that.
 TEST(Desktop, AWindowOpensMaximizedThoughThatWasForgotten) {

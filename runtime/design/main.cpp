@@ -1,4 +1,5 @@
 // tbdesign [FILE...]   opens solutions to change their design; a file that does not exist is made
+#include "platform/desktop/desktop.h"
 #include "platform/keys/keys.h"
 #include "runtime/design/design.h"
 
@@ -32,6 +33,8 @@ int main(int argc, char **argv) {
     resources::showDesignItems();
     shell::Shell shell(false);
     design::install(shell.frame());
+    desktop::writeEntry(
+        {"tbdesign", "tbdesign", shell.frame().windowIcon(), "%F", {"Categories=Office;Database;"}});
     shell.frame().show();
     if (!files.isEmpty()) shell.open(files);
     return shell.isToEnd() ? 0 : application.exec();

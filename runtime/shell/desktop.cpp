@@ -1,16 +1,12 @@
 #include "runtime/shell/desktop.h"
 
+#include "platform/desktop/desktop.h"
 #include "platform/resources/resources.h"
 #include "platform/toolbox/texts.h"
 
 #include <QCoreApplication>
-#include <QDir>
 #include <QFileInfo>
-#include <QGuiApplication>
-#include <QImage>
 #include <QProcess>
-#include <QSaveFile>
-#include <QStandardPaths>
 
 namespace shell {
 using namespace resources;
@@ -19,23 +15,11 @@ using namespace toolbox;
 namespace {
 
 constexpr int Extension = 2081, Type = 2082, Description = 2083; // texts of the resources
-constexpr int ProgramPicture = 1, IconSize = 64;
-constexpr char Icon[] = "TBPRO40R"; // in the theme of icons
+constexpr int ProgramPicture = 1;
+constexpr char Program[] = "TBPRO40R"; // its entry, and its picture in the theme of icons
 
 QString words(int number) {
     return toQString(GetString(number));
-}
-
-// As values stand in a desktop entry.
-QString asValue(QString text) {
-    return text.replace('\\', "\\\\").replace('\n', "\\n").replace('\t', "\\t").replace('\r', "\\r");
-}
-
-// As one word of a desktop entry's command line.
-QString asArgument(QString text) {
-    for (const char special : {'\\', '"', '`', '$'})
-        text.replace(special, QString('\\') + special);
-    return '"' + text.replace('%', "%%") + '"';
 }
 
 QString typeEntry() {
@@ -50,50 +34,23 @@ QString typeEntry() {
   </mime-type>
 </mime-info>
 )")
-        .arg(words(Type), words(Description).toHtmlEscaped(), Icon, words(Extension).toLower());
-}
-
-QString programEntry(const QString &program) {
-    const QStringList lines{"[Desktop Entry]",
-                            "Type=Application",
-                            "Name=TBPRO40R",
-                            QString("Icon=") + Icon,
-                            "TryExec=" + asValue(program),
-                            "Exec=" + asValue(asArgument(program)) + " %F",
-                            "MimeType=" + words(Type) + ';',
-                            "NoDisplay=true"};
-    return lines.join('\n') + '\n';
-}
-
-bool write(const QString &path, const QByteArray &bytes) {
-    QDir().mkpath(QFileInfo(path).path());
-    QSaveFile file(path);
-    return file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size() && file.commit();
-}
-
-bool update(const QString &path, const QString &contents) {
-    const QByteArray wanted = contents.toUtf8();
-    QFile file(path);
-    if (file.open(QIODevice::ReadOnly) && file.readAll() == wanted) return false;
-    return write(path, wanted);
+        .arg(words(Type), words(Description).toHtmlEscaped(), Program, words(Extension).toLower());
 }
 
 } // namespace
 
 bool writeDesktopEntries(const QString &program, const QString &folder) {
-    const QString icon = folder + "/icons/hicolor/64x64/apps/" + Icon + ".png";
-    if (!QFileInfo::exists(icon) && QDir().mkpath(QFileInfo(icon).path()))
-        GetPicture(ProgramPicture, IconSize / 64.0).save(icon);
-    const bool isTypeNew = update(folder + "/mime/packages/TBPRO40R.xml", typeEntry());
-    const bool isProgramNew = update(folder + "/applications/TBPRO40R.desktop", programEntry(program));
+    const bool isTypeNew = desktop::update(folder + "/mime/packages/TBPRO40R.xml", typeEntry());
+    const QIcon picture(QPixmap::fromImage(GetPicture(ProgramPicture)));
+    const QStringList more{"MimeType=" + words(Type) + ';', "NoDisplay=true"};
+    const desktop::Entry entry{Program, Program, picture, "%F", more};
+    const bool isProgramNew = desktop::writeEntry(entry, program, folder);
     return isTypeNew || isProgramNew;
 }
 
 void tellDesktop() {
-    if (QStandardPaths::isTestModeEnabled() || QGuiApplication::platformName() == "offscreen") return;
-    const QString program = QCoreApplication::applicationFilePath();
-    if (program.isEmpty()) return; // replaced since it was started
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation);
+    const QString program = QCoreApplication::applicationFilePath(), folder = desktop::dataFolder();
+    if (program.isEmpty() || folder.isEmpty()) return; // replaced since it was started, or a test
     const bool isNew = writeDesktopEntries(program, folder);
     // The desktop reads what these programs collect from the entries.
     const struct {

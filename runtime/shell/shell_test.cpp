@@ -11,7 +11,6 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenuBar>
-#include <QProcess>
 #include <QProgressBar>
 #include <QSpinBox>
 #include <QTabWidget>
@@ -791,31 +790,7 @@ file Prova.TB3
     EXPECT_TRUE(ActiveEdit::isActive()) << "what is read can be found";
 }
 
-// Wherever the program lies; told once, and again when it has moved.
-// Asks the desktop's own reader of such entries.
-TEST(Desktop, StartsTheProgramFromAnyFolder) {
-    const QTemporaryDir data;
-    const QString folder = data.filePath("a=b $casa \"c\""), program = folder + "/prova",
-                  told = data.filePath("detto");
-    ASSERT_TRUE(QDir().mkpath(folder));
-    QFile script(program);
-    ASSERT_TRUE(script.open(QIODevice::WriteOnly));
-    script.write("#!/bin/sh\nprintf %s \"$1\" > '" + told.toUtf8() + "'\n");
-    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-    script.close();
-    ASSERT_TRUE(writeDesktopEntries(program, data.path()));
-    const QString solution = data.filePath("Una al 5%.TB3");
-    QProcess starter;
-    starter.start("gio", {"launch", data.filePath("applications/TBPRO40R.desktop"), solution});
-    if (!starter.waitForStarted()) GTEST_SKIP() << "no gio here";
-    starter.waitForFinished();
-    QFile answer(told);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return answer.size() > 0; }))
-        << starter.readAllStandardError().toStdString();
-    ASSERT_TRUE(answer.open(QIODevice::ReadOnly));
-    EXPECT_EQ(QString::fromUtf8(answer.readAll()), solution);
-}
-
+// Told once, and again when the program has moved.
 TEST(Desktop, SolutionsOpenWithThisProgram) {
     const QTemporaryDir folder;
     const QString data = folder.filePath("dati");
