@@ -4,7 +4,6 @@
 #include <QGuiApplication>
 #include <QWidget>
 #include <QWindow>
-#include <utility>
 
 namespace desktop {
 
@@ -17,8 +16,9 @@ public:
     explicit AsksAgain(QWidget &window) : QObject(&window), window_(window) {
         window.installEventFilter(this);
         connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow *inUse) {
-            if (inUse && isThere() && std::exchange(isTaken_, false))
-                window_.setWindowState(window_.windowState() | Qt::WindowMaximized);
+            if (!inUse || !isThere()) return;
+            if (isTaken_) window_.setWindowState(window_.windowState() | Qt::WindowMaximized);
+            deleteLater(); // from now on people choose
         });
     }
 
