@@ -1,4 +1,5 @@
 #include "platform/toolbox/canvas.h"
+#include "platform/toolbox/fonts.h"
 #include "platform/toolbox/scaling.h"
 
 #include <QPainter>
@@ -151,6 +152,10 @@ TEST(Canvas, WidthsAddUpGrowWithTheSizeAndMatchTheDrawing) {
         EXPECT_NEAR(ink.right(), 10 + textWidth(style, text) + bar / 2, bar) << "the last character strays";
         EXPECT_EQ(canvas.pen().at.h, 10 + std::lround(textWidth(style, text + "|")));
     }
+}
+
+TEST(Canvas, LinesAreAsFarApartAsTheirFontWantsThem) {
+    EXPECT_EQ(fontInfo({.font = fontNumber("Liberation Serif"), .size = 100}).leading, 4);
 }
 
 TEST(Canvas, OneLineIsAlignedTurnedAndShortened) {
