@@ -1668,6 +1668,17 @@ TEST(Typing, FormatsStayWithTheirText) {
     EXPECT_FALSE(isEnabled({14, 2}, call)) << "numbers have no styles of their own";
 }
 
+TEST(Typing, AStyleLeavesTheCaretAtItsEndOfTheSelection) {
+    Program program(Invoices);
+    program.click("Note");
+    program.type("uno due");
+    for (int i = 0; i < 3; ++i)
+        program.key(Qt::Key_Left, Qt::ShiftModifier);
+    program.choose(14, 2); // bold
+    program.key(Qt::Key_Right, Qt::ShiftModifier);
+    EXPECT_EQ(ActiveEdit::text()->QTEGetSelRange(), std::pair(5, 7));
+}
+
 TEST(Typing, LinesBetweenTheValuesOfAListAreNoValues) {
     Program program(R"(
 value list Luoghi
