@@ -9,6 +9,7 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
+#include <QStyleHints>
 #include <QWindow>
 #include <algorithm>
 
@@ -53,6 +54,14 @@ void markChoiceAgain(const QObject &closed) {
     QMetaObject::invokeMethod(list, mark, Qt::QueuedConnection);
 }
 
+// As Qt tells of it: by a press that widgets do not get, and by the double click that they get in its place.
+struct SecondClick : QMouseEvent {
+    SecondClick(const QMouseEvent &press, Type type) : QMouseEvent(press) {
+        t = type;
+        m_doubleClick = true;
+    }
+};
+
 class Watch : public QObject {
 public:
     using QObject::QObject;
@@ -67,6 +76,9 @@ public:
 
     bool eventFilter(QObject *object, QEvent *event) override {
         switch (event->type()) {
+        case QEvent::MouseButtonPress:
+            return object->isWindowType() &&
+                   isUnseenSecond(static_cast<QWindow &>(*object), static_cast<QMouseEvent &>(*event));
         case QEvent::KeyRelease:
             released_ = static_cast<QKeyEvent *>(event)->key();
             releasedAt_ = static_cast<QKeyEvent *>(event)->timestamp();
@@ -97,6 +109,35 @@ private:
     quint64 releasedAt_ = 0;
     bool repeats_ = false;
     ClicksAtOnce clicksAtOnce_;
+
+    QPointer<QWindow> clicked_; // by the first of two
+    Qt::MouseButton button_ = Qt::NoButton;
+    quint64 clickedAt_ = 0;
+    QPointF place_;
+
+    // Newer versions of Qt see a double click only where both presses come to one window. What the first one
+    // has opened, or what lies behind a list that it has closed, would take the second for a first.
+    bool isUnseenSecond(QWindow &window, const QMouseEvent &press) {
+        if (press.source() == Qt::MouseEventSynthesizedByApplication) return false; // passed on
+        const QStyleHints &hints = *QGuiApplication::styleHints();
+        const bool isSecond =
+            clicked_ != &window && press.button() == button_ && press.timestamp() > clickedAt_ &&
+            press.timestamp() - clickedAt_ < quint64(hints.mouseDoubleClickInterval()) &&
+            (press.globalPosition() - place_).manhattanLength() <= 2 * hints.mouseDoubleClickDistance();
+        if (!isSecond) {
+            clicked_ = &window;
+            button_ = press.button();
+            clickedAt_ = press.timestamp();
+            place_ = press.globalPosition();
+        }
+        if (!isSecond || press.flags() & Qt::MouseEventCreatedDoubleClick) return false;
+        const QPointer<QWindow> there(&window);
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
+            SecondClick second(press, type);
+            if (there) qApp->notify(there, &second);
+        }
+        return true;
+    }
 };
 
 QPointer<Watch> current; // goes with the application
@@ -124,7 +165,8 @@ void passClick(const QPointF &pressed, const QMouseEvent &release) {
     const auto pass = [&](QEvent::Type type, const QPointF &at, Qt::MouseButtons held) {
         if (!below) return;
         const QPointF place = below->mapFromGlobal(at);
-        QMouseEvent passed(type, place, place, at, release.button(), held, release.modifiers());
+        QMouseEvent passed(type, place, place, at, release.button(), held, release.modifiers(),
+                           Qt::MouseEventSynthesizedByApplication);
         passed.setTimestamp(release.timestamp()); // else the next click is not the second of two
         QCoreApplication::sendEvent(below, &passed);
     };

@@ -149,3 +149,22 @@ TEST(Keys, AClickThatIsPassedOnIsTheFirstOfTwo) {
     EXPECT_FALSE(list.isOpen);
     EXPECT_EQ(field.selectedText(), "Ottocento");
 }
+
+TEST(Keys, TheSecondOfTwoClicksIsOneInAnotherWindowToo) {
+    keys::watch();
+    struct Window : QWidget {
+        int twice = 0;
+        void mouseDoubleClickEvent(QMouseEvent *) override { ++twice; }
+    } first, opened;
+    for (const auto &[later, expected] : {std::pair{1, 1}, {1000, 0}}) {
+        for (Window *window : {&first, &opened}) {
+            window->setGeometry(50, 50, 300, 30);
+            window->show();
+            window->twice = 0;
+            QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, {20, 15});
+            QTest::lastMouseTimestamp += later - QTest::mouseDoubleClickInterval;
+        }
+        EXPECT_EQ(opened.twice, expected) << later;
+        QTest::lastMouseTimestamp += 1000;
+    }
+}

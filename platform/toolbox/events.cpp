@@ -27,7 +27,7 @@ namespace {
 struct Placed : QMouseEvent {
     Placed(const QMouseEvent &mouse, const QPointF &inWindow, const QPointF &onScreen)
         : QMouseEvent(mouse.type(), mouse.position(), inWindow, onScreen, mouse.button(), mouse.buttons(),
-                      mouse.modifiers()) {
+                      mouse.modifiers(), mouse.source()) {
         setTimestamp(mouse.timestamp());
         // Else the second press of two would count twice: the double click follows.
         m_doubleClick = bool(mouse.flags() & Qt::MouseEventCreatedDoubleClick);
