@@ -16,7 +16,6 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QStyleFactory>
-#include <QStyleHints>
 #include <QTimer>
 #include <QTranslator>
 #include <QVBoxLayout>
@@ -82,25 +81,17 @@ public:
         const bool presses =
             event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
         if (!presses || !object->isWindowType()) return false;
-        const auto &press = *static_cast<QMouseEvent *>(event);
-        const auto &hints = *QGuiApplication::styleHints();
-        const bool isSecond =
-            press.spontaneous() && // not one that a list has passed on
-            press.timestamp() - pressedAt_ < quint64(hints.mouseDoubleClickInterval()) &&
-            (press.globalPosition() - place_).manhattanLength() <= 2 * hints.mouseDoubleClickDistance();
+        const bool isSecond = event->type() == QEvent::MouseButtonDblClick ||
+                              static_cast<QMouseEvent *>(event)->flags() & Qt::MouseEventCreatedDoubleClick;
         // Lists and menus judge for themselves.
         if (isSecond && object != pressed_ && static_cast<QWindow *>(object)->type() != Qt::Popup)
             return true;
         pressed_ = object;
-        pressedAt_ = press.timestamp();
-        place_ = press.globalPosition();
         return false;
     }
 
 private:
     QPointer<QObject> pressed_;
-    quint64 pressedAt_ = 0;
-    QPointF place_;
 };
 
 struct Flash {
@@ -128,10 +119,10 @@ void prepareApplication() {
     font.setFamilies({"Liberation Sans", "DejaVu Sans"});
     font.setPointSizeF(9);
     QApplication::setFont(font);
+    qApp->installEventFilter(new SecondClicks(qApp));
     keys::watch();
     qApp->installEventFilter(new HeldKeys(qApp));
     qApp->installEventFilter(new StrayAccessKeys(qApp));
-    qApp->installEventFilter(new SecondClicks(qApp));
 }
 
 QString ink(QColor colour) {
