@@ -238,6 +238,8 @@ TEST(Crash, AKilledWriterLeavesBothFilesOrNone) {
         ASSERT_EQ(verify(b), kOk) << lastMessage();
     }
     EXPECT_GE(told, rounds(60));
+    a = b = Cursor(); // newer versions of SQLite leave a common file to the next opening
+    ASSERT_EQ(open(folder / "a", false, a), kOk) << lastMessage();
     int files = 0;
     for ([[maybe_unused]] auto &file : std::filesystem::directory_iterator(folder / "."))
         ++files;
