@@ -48,8 +48,10 @@ void markChoiceAgain(const QObject &closed) {
     auto *list = qobject_cast<QComboBox *>(closed.parent());
     if (!list || list->view()->parent() != &closed) return;
     const auto mark = [list] {
-        const QModelIndex root = list->rootModelIndex();
-        list->view()->setCurrentIndex(list->model()->index(list->currentIndex(), list->modelColumn(), root));
+        const QModelIndex choice =
+            list->model()->index(list->currentIndex(), list->modelColumn(), list->rootModelIndex());
+        // Not by the view: without a choice it would no longer open on its first row.
+        list->view()->selectionModel()->setCurrentIndex(choice, QItemSelectionModel::ClearAndSelect);
     };
     QMetaObject::invokeMethod(list, mark, Qt::QueuedConnection);
 }

@@ -116,7 +116,10 @@ TEST(Keys, AListOpensOnItsChoiceNotOnWhatWasPassedOver) {
         QCoreApplication::processEvents();
         return list.currentIndex();
     };
+    list.setCurrentIndex(-1);
     list.show();
+    EXPECT_EQ(openAndPress({Qt::Key_Escape}), -1);
+    EXPECT_EQ(openAndPress({Qt::Key_Return}), 0) << "without a choice the first one";
     EXPECT_EQ(openAndPress({Qt::Key_Down, Qt::Key_Escape}), 0);
     EXPECT_EQ(openAndPress({Qt::Key_Return}), 0);
     EXPECT_EQ(openAndPress({Qt::Key_Down, Qt::Key_Return}), 1);
