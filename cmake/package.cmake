@@ -19,7 +19,7 @@ add_library(window_tests_main STATIC ${CMAKE_CURRENT_LIST_DIR}/window_tests_main
 target_link_libraries(window_tests_main Qt6::Widgets GTest::gtest)
 
 # Tests take a third of the time to build, and nobody waits for them to run: they are compiled without optimization,
-# those of windows with common headers read once. These hold for one set of options only: some libraries add the others.
+# those of windows with common headers read once. Those hold for one set of options: some libraries add the others.
 set(TEST_OPTIONS -O0 -fPIC -pthread)
 target_compile_options(window_tests_main PRIVATE ${TEST_OPTIONS})
 target_precompile_headers(window_tests_main PRIVATE <gtest/gtest.h> <QtCore> <QtWidgets>
