@@ -18,7 +18,8 @@ public:
         connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow *inUse) {
             if (!inUse || !isThere()) return;
             if (isTaken_) window_.setWindowState(window_.windowState() | Qt::WindowMaximized);
-            deleteLater(); // from now on people choose
+            disconnect(qApp, nullptr, this, nullptr); // from now on people choose
+            deleteLater();                            // a dialog may delay it
         });
     }
 
