@@ -330,7 +330,7 @@ TEST_F(TwoFiles, AJournalThatBeginsWithZerosNeedsNoCommonFile) {
         EXPECT_EQ(found(b, codes({1, 1})), "xxx") << otherFirst;
         EXPECT_EQ(found(b, last), "xxx") << otherFirst;
         for (auto &file : std::filesystem::directory_iterator(folder / "."))
-            EXPECT_EQ(file.path().string().find("-t"), std::string::npos) << file.path();
+            EXPECT_EQ(file.path().filename().string().find("-t"), std::string::npos) << file.path();
     }
 }
 
