@@ -81,10 +81,9 @@ public:
         const bool presses =
             event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
         if (!presses || !object->isWindowType()) return false;
-        const bool isSecond = event->type() == QEvent::MouseButtonDblClick ||
-                              static_cast<QMouseEvent *>(event)->flags() & Qt::MouseEventCreatedDoubleClick;
         // Lists and menus judge for themselves.
-        if (isSecond && object != pressed_ && static_cast<QWindow *>(object)->type() != Qt::Popup)
+        if (keys::isSecondClick(*event) && object != pressed_ &&
+            static_cast<QWindow *>(object)->type() != Qt::Popup)
             return true;
         pressed_ = object;
         return false;

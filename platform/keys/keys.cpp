@@ -132,7 +132,7 @@ private:
             clickedAt_ = press.timestamp();
             place_ = press.globalPosition();
         }
-        if (!isSecond || press.flags() & Qt::MouseEventCreatedDoubleClick) return false;
+        if (!isSecond || isSecondClick(press)) return false;
         const QPointer<QWindow> there(&window);
         for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
             SecondClick second(press, type);
@@ -160,6 +160,11 @@ void watch() {
 
 bool isRepeat(const QKeyEvent &press) {
     return current ? current->isRepeat(press) : press.isAutoRepeat();
+}
+
+bool isSecondClick(const QEvent &press) {
+    return press.type() == QEvent::MouseButtonDblClick ||
+           static_cast<const QMouseEvent &>(press).flags() & Qt::MouseEventCreatedDoubleClick;
 }
 
 void passClick(const QPointF &pressed, const QMouseEvent &release) {

@@ -2,6 +2,7 @@
 // is. And clicks, which are lost on X11 beside an open menu or list, and on Wayland go astray.
 #pragma once
 
+class QEvent;
 class QKeyEvent;
 class QMouseEvent;
 class QPointF;
@@ -22,6 +23,10 @@ void watch();
 
 // Whether the press comes from a key that is held down. Needs watch().
 bool isRepeat(const QKeyEvent &press);
+
+// Whether the press is the second of two clicks: Qt tells of it by a press that becomes a double click, and by
+// that.
+bool isSecondClick(const QEvent &press);
 
 // Gives a click that an open menu or list has taken to the window below it. `pressed`: where, on the screen.
 // The menu is to be closed by then: coming later, that would end the click.

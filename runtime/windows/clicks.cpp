@@ -1,5 +1,7 @@
 #include "runtime/windows/clicks.h"
 
+#include "platform/keys/keys.h"
+
 #include <QMouseEvent>
 #include <QWindow>
 
@@ -8,12 +10,6 @@ namespace windows {
 Clicks &Clicks::one() {
     static Clicks clicks;
     return clicks;
-}
-
-// Qt tells of it twice: by a press that becomes a double click, and by that.
-bool Clicks::isSecond(const QEvent &press) {
-    return press.type() == QEvent::MouseButtonDblClick ||
-           static_cast<const QMouseEvent &>(press).flags() & Qt::MouseEventCreatedDoubleClick;
 }
 
 void Clicks::forget() {
@@ -29,11 +25,11 @@ bool Clicks::swallows(const QObject &receiver, const QEvent &event) {
     if (!isPress || isOccupied()) return false; // it will come again
     if (receiver.isWidgetType()) {
         const auto &widget = static_cast<const QWidget &>(receiver);
-        if (!isSecond(event)) m_contents.clear();
+        if (!keys::isSecondClick(event)) m_contents.clear();
         return m_contents && m_contents != &widget && !m_contents->isAncestorOf(&widget);
     }
     if (!receiver.isWindowType()) return false;
-    if (!isSecond(event)) {
+    if (!keys::isSecondClick(event)) {
         m_window = &receiver;
         return m_hasSwallowed = false;
     }

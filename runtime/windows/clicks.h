@@ -19,8 +19,6 @@ public:
     bool isMeant(DocumentWindow &window, const Met &met, bool isSecond);
     void forget(); // the first click went nowhere, and the second one goes along
 
-    static bool isSecond(const QEvent &press);
-
 private:
     QPointer<const QObject> m_window; // that the first one came to
     QPointer<QWidget> m_contents;     // of a file; none elsewhere

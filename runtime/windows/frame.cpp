@@ -1,3 +1,4 @@
+#include "platform/keys/keys.h"
 #include "platform/resources/resources.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/windows/clicks.h"
@@ -284,8 +285,8 @@ bool Frame::eventFilter(QObject *object, QEvent *event) {
     if (event->type() == QEvent::WindowBlocked && object == windowHandle()) d->wasAsked = true;
     if (Clicks::one().swallows(*object, *event)) return true;
     // The frame's own window sees a press before it moves the focus, and with it the front.
-    if (event->type() == QEvent::MouseButtonPress && object == windowHandle() && !Clicks::isSecond(*event) &&
-        d->keepsPress(static_cast<QMouseEvent &>(*event))) {
+    if (event->type() == QEvent::MouseButtonPress && object == windowHandle() &&
+        !keys::isSecondClick(*event) && d->keepsPress(static_cast<QMouseEvent &>(*event))) {
         Clicks::one().forget();
         return true;
     }
