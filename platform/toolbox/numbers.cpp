@@ -1,5 +1,6 @@
 #include "platform/toolbox/numbers.h"
 
+#include <QLocale>
 #include <algorithm>
 #include <array>
 #include <cfenv>
@@ -105,6 +106,15 @@ Text Num2Str(double x, int decimals) {
     kept.erase(0, std::min(kept.find_first_not_of('0'), point - 1));
     if (number.negative && !zero) kept.insert(0, 1, '-');
     return kept;
+}
+
+Text digitsOf(double x) {
+    return printed(std::chars_format::general, 15, x);
+}
+
+QString withPoints(int64_t count) {
+    static const QLocale german(QLocale::German); // newer tables of Italian leave out the point of 1.234
+    return german.toString(qlonglong(count));
 }
 
 double PStrToDouble(std::string_view text) {

@@ -34,6 +34,8 @@ Decimal Num2Dec(double x, int significantDigits = 15);
 
 // Texts of numbers round as people do, on the 15 digits they see: 1.005 becomes 1.01, 2.5 becomes 3.
 Text Num2Str(double x, int decimals);       // fixed notation; below 0: rounded to tens, hundreds
+Text digitsOf(double x);                    // its 15 digits, with an exponent where there would be many zeros
+QString withPoints(int64_t count);          // for people: "1.234.567"
 double PStrToDouble(std::string_view text); // the number a text begins with; 0 for blanks, else NaN
 int32_t PStrToLong(std::string_view text);  // the digits in order, others skipped, within 32 bits
 double RInt(double x);                      // integral value in the current rounding direction

@@ -1,5 +1,6 @@
 #include "platform/toolbox/cursors.h"
 #include "platform/toolbox/events.h"
+#include "platform/toolbox/numbers.h"
 #include "runtime/dialogs/items.h"
 #include "runtime/dialogs/modal.h"
 #include "runtime/documents/action.h"
@@ -79,9 +80,7 @@ private:
     }
 
     QString count(int64_t done) const {
-        const QLocale german(QLocale::German); // newer tables of Italian leave out the point of 1.234
-        const QString all = total > 0 ? " di " + german.toString(qlonglong(total)) : QString();
-        return german.toString(qlonglong(done)) + all;
+        return withPoints(done) + (total > 0 ? " di " + withPoints(total) : QString());
     }
     QString percentage(int64_t done) const {
         return QString::number(std::clamp<int64_t>(done * 100 / total, 0, 100)) + "%";

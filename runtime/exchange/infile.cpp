@@ -1,8 +1,9 @@
 #include "runtime/exchange/infile.h"
 
+#include "platform/toolbox/numbers.h"
+
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -310,11 +311,6 @@ std::optional<FieldValue> signedNumber(const Text &text, const IntlFormats &form
         TextToNumber(cell->value.text.text, meant, SystemFormats()) && typed == meant)
         return {}; // the field reads it so too
     return cell->value;
-}
-
-Text digitsOf(double number) {
-    char digits[40];
-    return {digits, std::to_chars(digits, std::end(digits), number, std::chars_format::general, 15).ptr};
 }
 
 Cell numberCell(double number, Text shown) {

@@ -86,7 +86,6 @@ std::optional<Cell> numberCell(const Text &text);
 constexpr std::string_view Currencies = "$\xA3\xDB"; // $, £ and €
 std::string usualNumber(std::string_view text, char decimal, char thousands);
 Cell numberCell(double number, Text shown);
-Text digitsOf(double number); // 15 of them, with a decimal point in every language
 // Day numbers and seconds.
 Cell typedCell(DataType type, int32_t value, Text shown);
 

@@ -105,8 +105,9 @@ private:
     static Text withoutNoise(const Text &text) {
         constexpr size_t SureDigits = 15;
         if (text.size() <= SureDigits + 1 || text.find('.') == text.npos) return text;
-        const Text digits = digitsOf(PStrToDouble(text));
-        return PStrToDouble(digits) == PStrToDouble(text) ? digits : text;
+        const double number = PStrToDouble(text);
+        const Text digits = digitsOf(number);
+        return PStrToDouble(digits) == number ? digits : text;
     }
 
     Cell cell(const Field &value, int format) const {

@@ -2,6 +2,7 @@
 
 #include "platform/resources/resources.h"
 #include "platform/toolbox/events.h"
+#include "platform/toolbox/numbers.h"
 #include "runtime/dialogs/choicebox.h"
 
 #include <QBoxLayout>
@@ -10,7 +11,6 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
-#include <QLocale>
 #include <QMenu>
 #include <QPushButton>
 #include <QSlider>
@@ -169,8 +169,7 @@ QPushButton *StatusArea::button(const QString &name, int list, int item,
 }
 
 void StatusArea::show(const Shown &shown) {
-    const QLocale german(QLocale::German); // newer tables of Italian leave out the point of 1.234
-    const auto counted = [&](int item, int count) { return text(4, item) + ' ' + german.toString(count); };
+    const auto counted = [](int item, int count) { return text(4, item) + ' ' + withPoints(count); };
     const bool typing = m_number->hasFocus() && m_shown == shown.number;
     m_shown = shown.number;
     const QSignalBlocker number(m_number), slider(m_slider);
