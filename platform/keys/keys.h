@@ -24,8 +24,8 @@ void watch();
 // Whether the press comes from a key that is held down. Needs watch().
 bool isRepeat(const QKeyEvent &press);
 
-// Whether the press is the second of two clicks: Qt tells of it by a press that becomes a double click, and by
-// that.
+// Whether the press is the second of two clicks. Qt tells of it twice: by a press that becomes a double
+// click, and by that.
 bool isSecondClick(const QEvent &press);
 
 // Gives a click that an open menu or list has taken to the window below it. `pressed`: where, on the screen.
