@@ -1,3 +1,4 @@
+#include "platform/printers/queue_test.h"
 #include "runtime/design/designer_test.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
@@ -5,6 +6,7 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
+#include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/leading.h"
@@ -668,6 +670,13 @@ TEST(Design, DefinitionsOnPaperTellAll) {
         for (const char *part : told[i])
             EXPECT_NE(stepText(document, key, script->steps[i]).find(part), Text::npos)
                 << stepText(document, key, script->steps[i]);
+
+    const printers::TestQueue queue;
+    pages::setUsualPrinter(queue.Other);
+    User user({[] { click(1); }});
+    designer.choose(Do::PrintDefinitions.menu, Do::PrintDefinitions.item);
+    EXPECT_TRUE(queue.last("job-printer-uri").ends_with(queue.Other))
+        << "the printer that a person has chosen";
 }
 
 TEST(Design, ACopyOfAFieldIsHiddenFromWhomTheFieldIs) {

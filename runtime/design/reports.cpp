@@ -157,10 +157,11 @@ private:
 Failure printReport(CommandCall &call) {
     Document &document = call.window->document();
     dialogs::Dialog dialog(8320);
-    const bool printer = pages::hasPrinter({});
+    const Text printer = pages::usualOrOwn();
+    const bool hasPrinter = !printer.empty() || pages::hasPrinter({});
     dialog.setChecked(Fields);
-    dialog.setChecked(printer ? Printer : Pdf);
-    dialog.enable(Printer, printer);
+    dialog.setChecked(hasPrinter ? Printer : Pdf);
+    dialog.enable(Printer, hasPrinter);
     if (!confirmed(dialog)) return Fail::Stopped;
     for (const Relationship &each : relationships(document))
         relatedDocument(document, each.key); // their fields have names
@@ -175,7 +176,7 @@ Failure printReport(CommandCall &call) {
         if (path.empty()) return Fail::Stopped;
         output = pages::toPdf(path);
     } else {
-        output = pages::toPrinter({});
+        output = pages::toPrinter(printer);
     }
     const pages::Sheet sheet = pages::setupOf(document).sheet();
     if (Failure failure = output->begin(report.title, sheet, 100)) return failure;

@@ -13,10 +13,10 @@ namespace pages {
 namespace {
 
 QPageLayout layoutOf(const Sheet &sheet) {
-    const bool upright = sheet.width <= sheet.height;
-    const QSizeF size(std::min(sheet.width, sheet.height), std::max(sheet.width, sheet.height));
-    const QPageSize known(size, QPageSize::Point, {}, QPageSize::FuzzyMatch);
-    return {known, upright ? QPageLayout::Portrait : QPageLayout::Landscape, {}, QPageLayout::Point};
+    const QSizeF size(sheet.width, sheet.height);
+    const QPageSize known(sheet.turned ? size.transposed() : size, QPageSize::Point, {},
+                          QPageSize::FuzzyMatch);
+    return {known, sheet.turned ? QPageLayout::Landscape : QPageLayout::Portrait, {}, QPageLayout::Point};
 }
 
 // A printer too gets a PDF file, when it is whole: it keeps to the paper, and who stops prints nothing.
@@ -145,6 +145,11 @@ constexpr const char *PrinterKey = "Printer";
 
 Text usualPrinter() {
     return toText(Profile::varelo().text(settings(), PrinterKey, QString()));
+}
+
+Text usualOrOwn() {
+    const Text usual = usualPrinter();
+    return hasPrinter(usual) ? usual : Text();
 }
 
 void setUsualPrinter(const Text &name) {

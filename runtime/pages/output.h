@@ -26,6 +26,7 @@ bool hasPrinter(const Text &name);
 // The user's printer, for all files: the one that a person chose last. Empty: none yet.
 Text usualPrinter();
 void setUsualPrinter(const Text &name); // empty: the computer's own choice of today
+Text usualOrOwn();                      // the computer's own, as empty, where the usual one is not to be had
 
 struct Range {
     int first = 1, last = INT_MAX;

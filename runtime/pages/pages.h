@@ -19,6 +19,7 @@ enum EmptyFields : uint8_t { AsShown = 1, Boxed = 2, WithBaselines = 3 };
 struct Sheet { // in points
     int width = 595, height = 842;
     Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom: that cannot be printed on, or shall not
+    bool turned = false;            // the paper lies the other way in the printer
 };
 
 struct Options {

@@ -702,5 +702,26 @@ TEST(Paper, APrinterKeepsToThePaperAndGetsNothingWhenStopped) {
     }
 }
 
+TEST(Paper, AJobNamesOnlyPaperThatItsPrinterHas) {
+    const printers::TestQueue queue;
+    Solution solution(std::string(Sales) + "layout L\n  body 50\n    field Nome 0 0 60 14\n");
+    const struct {
+        const char *printer;
+        Sheet sheet;
+        const char *media, *page;
+    } cases[] = {{queue.Name, {595, 842}, "A4", "595.000000 842"},
+                 {queue.Other, {595, 842}, "", "595.000000 842"},
+                 {queue.Other, {288, 144, {}}, "custom_4x2in_4x2in", "288.000000 144"},
+                 {queue.Other, {144, 288, {}, true}, "custom_4x2in_4x2in", "144.000000 288"},
+                 {queue.Other, {200, 361, {}}, "Custom.200x360", "200.000000 361"},
+                 {queue.Other, {200, 400, {}}, "", "200.000000 400"}};
+    for (const auto &[printer, sheet, media, page] : cases) {
+        Pages pages(*solution.document, solution.layout(), {.sheet = sheet});
+        EXPECT_FALSE(print(pages, *toPrinter(printer), "Prova", {.sheet = sheet}, {}));
+        EXPECT_EQ(queue.last("media"), media) << printer << ' ' << page;
+        EXPECT_TRUE(queue.last().contains(QByteArray("/MediaBox [0 0 ") + page)) << printer << ' ' << page;
+    }
+}
+
 } // namespace
 } // namespace pages

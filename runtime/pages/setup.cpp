@@ -2,8 +2,6 @@
 
 #include "runtime/pages/labels.h"
 
-#include <QLocale>
-
 namespace pages {
 namespace {
 
@@ -22,9 +20,8 @@ bool readSheet(ByteReader &in, Setup &setup) {
     setup.height = in.u16();
     for (int16_t *margin : {&margins.left, &margins.top, &margins.right, &margins.bottom})
         *margin = in.i16();
-    return in.ok() && setup.width >= 72 && setup.height >= 72 && margins.left >= 0 && margins.top >= 0 &&
-           margins.right >= 0 && margins.bottom >= 0 && margins.left + margins.right < setup.width &&
-           margins.top + margins.bottom < setup.height;
+    return in.ok() && margins.left >= 0 && margins.top >= 0 && margins.right >= 0 && margins.bottom >= 0 &&
+           margins.left + margins.right < setup.width && margins.top + margins.bottom < setup.height;
 }
 
 // In former files each bit is a part of the paper that a step does not name.
@@ -62,13 +59,6 @@ void fromDevice(std::string_view device, Setup &setup) {
     setup = read;
 }
 
-Setup defaults() {
-    Setup setup;
-    if (QLocale::system().measurementSystem() == QLocale::ImperialUSSystem)
-        setup.width = 612, setup.height = 792;
-    return setup;
-}
-
 } // namespace
 
 void Setup::takePaper(const Setup &from) {
@@ -81,7 +71,7 @@ void Setup::takePaper(const Setup &from) {
 
 Sheet Setup::sheet() const {
     if (print.portrait) return {width, height, margins};
-    return {height, width, margins};
+    return {height, width, margins, true};
 }
 
 Options Setup::options(const Layout &layout) const {
@@ -95,7 +85,7 @@ Options Setup::options(const Layout &layout) const {
 Answer<Setup> readSetup(FileSlot slot, const Bytes &key) {
     PageSetup stored;
     if (!DBGetPageSetup(slot, key, stored)) return {};
-    Setup setup = defaults();
+    Setup setup;
     setup.print = stored.settings;
     fromDevice(stored.device, setup);
     setup.updatesLinks = stored.recordBox;
@@ -120,7 +110,7 @@ Setup setupOf(Document &document) {
     // A read-only file's own holds until another one is chosen, which lies beside it then.
     FileSlot own = document.lists(), file = document.read();
     const Answer<Setup> chosen = readSetup(own, at::PageSetup);
-    return chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(defaults());
+    return chosen ? *chosen : readSetup(file, at::PageSetup).valueOr(Setup());
 }
 
 Failure setSetup(Document &document, const Setup &setup) {

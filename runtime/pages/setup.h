@@ -6,9 +6,8 @@
 namespace pages {
 
 struct Setup {
-    PrintSettings print; // what, which pages, copies, scale, which way round
-    int width = 595,
-        height = 842; // of the paper upright, in points; the locale's paper when nothing is stored
+    PrintSettings print;            // what, which pages, copies, scale, which way round
+    int width = 595, height = 842;  // of the paper as it lies in the printer, in points
     Rect16 margins{36, 36, 36, 36}; // left, top, right, bottom, whichever way round
     bool updatesLinks = false;      // linked objects, before records are printed
     Text printer;                   // its name; empty: the computer's

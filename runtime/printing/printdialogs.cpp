@@ -1,7 +1,8 @@
 #include "runtime/printing/printdialogs.h"
 
+#include "platform/printers/printers.h"
+
 #include <QFileInfo>
-#include <QPageSize>
 #include <QPrinterInfo>
 #include <cmath>
 
@@ -11,14 +12,14 @@ namespace {
 constexpr double PointsInMillimetre = 72 / 25.4;
 
 struct Paper {
-    const char *name;
-    int width, height; // in points
+    Text name;
+    QSize size; // in points
 };
-constexpr Paper Papers[] = {{"A4 (210 x 297 mm)", 595, 842},
-                            {"A5 (148 x 210 mm)", 420, 595},
-                            {"A3 (297 x 420 mm)", 842, 1191},
-                            {"Letter (216 x 279 mm)", 612, 792},
-                            {"Legal (216 x 356 mm)", 612, 1008}};
+const std::vector<Paper> Papers{{"A4 (210 x 297 mm)", {595, 842}},
+                                {"A5 (148 x 210 mm)", {420, 595}},
+                                {"A3 (297 x 420 mm)", {842, 1191}},
+                                {"Letter (216 x 279 mm)", {612, 792}},
+                                {"Legal (216 x 356 mm)", {612, 1008}}};
 
 constexpr int KindTexts = 620, StyleTexts = 621; // 4: a PDF file
 
@@ -43,12 +44,15 @@ public:
         dialog.setChoices(item, choices, toFile ? int(choices.size()) : int(found - m_printers.begin()) + 1);
     }
     bool hasAny() const { return !m_printers.empty(); }
-    void read(Setup &setup) const {
+    Text name() const { // empty: a PDF file
         const size_t chosen = size_t(m_dialog.choice(m_item));
-        setup.print.toFile = chosen > m_printers.size();
+        return chosen > m_printers.size() ? Text() : m_printers[chosen - 1];
+    }
+    void read(Setup &setup) const {
+        const Text chosen = name();
+        setup.print.toFile = chosen.empty();
         // What was offered stays as it was said: the computer's own choice may be another one tomorrow.
-        if (!setup.print.toFile && m_printers[chosen - 1] != m_offered)
-            setup.printer = m_printers[chosen - 1];
+        if (!setup.print.toFile && chosen != m_offered) setup.printer = chosen;
     }
 
 private:
@@ -71,46 +75,59 @@ enum PaperItem {
     PaperPrinter = 11
 };
 
-int16_t *marginsOf(Setup &setup, int index) {
-    Rect16 &m = setup.margins;
-    int16_t *all[] = {&m.left, &m.top, &m.right, &m.bottom};
-    return all[index];
+int16_t &marginOf(Rect16 &margins, int index) {
+    int16_t *const all[] = {&margins.left, &margins.top, &margins.right, &margins.bottom};
+    return *all[index];
 }
 
-void showPaper(dialogs::Dialog &dialog, Setup &setup) {
-    std::vector<dialogs::Dialog::Choice> sizes;
-    int chosen = 0;
-    for (const Paper &paper : Papers) {
-        sizes.push_back(paper.name);
-        if (paper.width == setup.width && paper.height == setup.height) chosen = int(sizes.size());
-    }
-    if (chosen == 0) { // of another computer
+// Papers that everybody knows, those that the printer has besides, and the one that is chosen.
+std::vector<Paper> offerPapers(dialogs::Dialog &dialog, const Text &printer, QSize chosen) {
+    std::vector<Paper> papers = Papers;
+    const auto add = [&](QSize size) {
+        if (std::ranges::find(papers, size, &Paper::size) != papers.end()) return;
         const auto millimetres = [](int points) {
             return std::to_string(int(std::lround(points / PointsInMillimetre)));
         };
-        sizes.push_back(millimetres(setup.width) + " x " + millimetres(setup.height) + " mm");
-        chosen = int(sizes.size());
-    }
-    dialog.setChoices(SizeMenu, sizes, chosen);
+        papers.push_back({millimetres(size.width()) + " x " + millimetres(size.height()) + " mm", size});
+    };
+    for (const printers::Papers::Paper &each : printers::papersOf(toQString(printer)).known)
+        add(each.size.toSize());
+    add(chosen);
+    std::vector<dialogs::Dialog::Choice> names;
+    for (const Paper &paper : papers)
+        names.push_back(paper.name);
+    dialog.setChoices(SizeMenu, names,
+                      int(std::ranges::find(papers, chosen, &Paper::size) - papers.begin()) + 1);
+    return papers;
+}
+
+// A letter's margins would take most of it.
+bool isLabel(QSize paper) {
+    return std::min(paper.width(), paper.height()) <= 288;
+}
+
+void showMargins(dialogs::Dialog &dialog, Rect16 margins) { // but for what the person has typed
+    for (int i = 0; i < 4; ++i)
+        if (!dialog.changed(FirstMargin + i))
+            dialog.setReal(FirstMargin + i, std::round(marginOf(margins, i) / PointsInMillimetre * 10) / 10);
+}
+
+void showPaper(dialogs::Dialog &dialog, const Setup &setup) {
     dialog.setChecked(setup.print.portrait ? Upright : Across);
     dialog.setRange(Scale, 10, 400);
     dialog.setNumber(Scale, setup.print.scale);
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < 4; ++i)
         dialog.setRealRange(FirstMargin + i, 0, 100, 1);
-        dialog.setReal(FirstMargin + i, std::round(*marginsOf(setup, i) / PointsInMillimetre * 10) / 10);
-    }
+    showMargins(dialog, setup.margins);
 }
 
-void readPaper(const dialogs::Dialog &dialog, Setup &setup) {
-    const int size = dialog.choice(SizeMenu);
-    if (size >= 1 && size <= int(std::size(Papers))) {
-        setup.width = Papers[size - 1].width;
-        setup.height = Papers[size - 1].height;
-    }
+void readPaper(const dialogs::Dialog &dialog, QSize size, Setup &setup) {
+    setup.width = size.width();
+    setup.height = size.height();
     setup.print.portrait = dialog.checked(Upright);
     setup.print.scale = int16_t(dialog.number(Scale));
     for (int i = 0; i < 4; ++i)
-        *marginsOf(setup, i) = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsInMillimetre));
+        marginOf(setup.margins, i) = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsInMillimetre));
 }
 
 // ---- Print
@@ -242,13 +259,19 @@ bool askPaper(Setup &setup) {
     dialogs::Dialog dialog(621);
     Setup chosen = setup;
     const PrinterChoice printer(dialog, PaperPrinter, chosen);
-    showPaper(dialog, chosen);
+    const QSize own(setup.width, setup.height);
+    std::vector<Paper> papers = offerPapers(dialog, printer.name(), own);
+    showPaper(dialog, setup);
     for (int item = 0; (item = dialog.next()) != Cancel;) {
+        const QSize size = papers[size_t(dialog.choice(SizeMenu)) - 1].size;
+        if (item == PaperPrinter) papers = offerPapers(dialog, printer.name(), size);
+        const Rect16 usual = isLabel(size) ? Rect16() : pages::Sheet().margins;
+        if (item == SizeMenu) showMargins(dialog, isLabel(size) == isLabel(own) ? setup.margins : usual);
         if (item != OK) continue;
         if (printer.hasAny()) printer.read(chosen);
-        readPaper(dialog, chosen);
+        readPaper(dialog, size, chosen);
         const pages::Sheet sheet = chosen.sheet();
-        constexpr int Least = 72; // points that have to be left
+        constexpr int Least = 20; // points that have to be left: lower pages hold no record
         if (sheet.margins.left + sheet.margins.right + Least > sheet.width ||
             sheet.margins.top + sheet.margins.bottom + Least > sheet.height) {
             questions().report(Fail::NoRoomOnPage);

@@ -15,9 +15,7 @@ Refresh refresh;
 
 // A file or a script may name a printer. Else, or where that one is not to be had, the user's is taken.
 Setup withPrinter(Setup setup) {
-    if (!setup.printer.empty() && pages::hasPrinter(setup.printer)) return setup;
-    const Text usual = pages::usualPrinter();
-    setup.printer = pages::hasPrinter(usual) ? usual : Text();
+    if (setup.printer.empty() || !pages::hasPrinter(setup.printer)) setup.printer = pages::usualOrOwn();
     return setup;
 }
 

@@ -384,6 +384,26 @@ TEST(Printing, PageSetupShowsAtOnceInPreview) {
     EXPECT_FALSE(pages::setupOf(program.document()).print.portrait) << "it is kept with the file";
 }
 
+TEST(Printing, PageSetupOffersThePrintersOwnPaperWhichMayBeWide) {
+    const printers::TestQueue queue;
+    Program program(People);
+    const auto choose = [](int item, const char *text) {
+        auto *menu = qobject_cast<QComboBox *>(dialogs::item(item));
+        menu->setCurrentText(text);
+        EXPECT_EQ(menu->currentText(), text);
+        Q_EMIT menu->activated(menu->currentIndex());
+    };
+    User user({[&] { choose(11, queue.Other); }, [&] { choose(3, "102 x 51 mm"); },
+               [] {
+                   EXPECT_EQ(dialogs::item(8)->property("text").toString(), "0,0")
+                       << "a letter's margins fill it";
+                   dialogs::click(1);
+               }});
+    program.choose(2, 3);
+    const pages::Sheet sheet = pages::setupOf(program.document()).sheet();
+    EXPECT_EQ(std::tuple(sheet.width, sheet.height, sheet.turned), std::tuple(288, 144, false));
+}
+
 TEST(Printing, FollowsRightsAndModes) {
     Program program(R"(
 field Nome text
