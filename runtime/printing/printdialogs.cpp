@@ -101,7 +101,7 @@ std::vector<Paper> offerPapers(dialogs::Dialog &dialog, const Text &printer, QSi
     return papers;
 }
 
-// A letter's margins would take most of it.
+// Up to four inches: a letter's margins would take most of it.
 bool isLabel(QSize paper) {
     return std::min(paper.width(), paper.height()) <= 288;
 }
