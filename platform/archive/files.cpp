@@ -1,11 +1,11 @@
 #include "platform/archive/connection.h"
 #include "platform/archive/newfile.h"
+#include "platform/rights/rights.h"
 
 #include <QDateTime>
 #include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
-#include <QTemporaryFile>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -68,15 +68,18 @@ void removeLeftovers(const QString &folder) {
 
 } // namespace
 
-NewFile::NewFile(const QString &target, const QString &like) : target_(target), alone_(target) {
+NewFile::NewFile(const QString &target) : target_(target), alone_(target) {
     // A link stays, and what it leads to is replaced.
     if (const QFileInfo old(target); old.isSymLink() && old.exists()) target_ = old.canonicalFilePath();
+    const std::string old = QFile::encodeName(target_).toStdString();
+    if (::access(old.c_str(), W_OK) != 0 && errno == EACCES && QFileInfo(target_).ownerId() != ::geteuid())
+        throw sqliteError(SQLITE_READONLY, {});
     removeLeftovers(QFileInfo(target_).path());
-    QTemporaryFile file(target_ + ".nuovo-XXXXXX");
-    file.setAutoRemove(false);
-    if (!file.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + target);
-    path_ = file.fileName();
-    file.setPermissions(QFile::permissions(like) | QFile::ReadOwner | QFile::WriteOwner);
+    std::string name = old + ".nuovo-XXXXXX";
+    const int file = rights::makeFor(old, name);
+    if (file < 0) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + target);
+    ::close(file);
+    path_ = QFile::decodeName(name.c_str());
 }
 
 NewFile::~NewFile() {
@@ -96,7 +99,7 @@ void NewFile::commit() {
 
 bool copy(const QString &source, const QString &target, const Progress &progress) {
     const auto from = openSource(source);
-    NewFile file(target, source);
+    NewFile file(target);
     sqlite3 *to = nullptr;
     int result = sqlite3_open_v2(QFileInfo(file.path()).absoluteFilePath().toUtf8(), &to,
                                  SQLITE_OPEN_READWRITE, nullptr);
@@ -111,7 +114,7 @@ bool copy(const QString &source, const QString &target, const Progress &progress
 
 void compact(const QString &source, const QString &target) {
     const auto from = openSource(source);
-    NewFile file(target, source);
+    NewFile file(target);
     Statement(*from, "VACUUM INTO ?", {file.path()}).step();
     from->close();
     {

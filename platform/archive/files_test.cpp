@@ -103,12 +103,19 @@ TEST_F(FilesTest, ALinkStaysAndItsFileIsReplaced) {
     EXPECT_EQ(count(real), items);
 }
 
-TEST_F(FilesTest, APrivateArchiveIsRecoveredAsPrivate) {
-    const auto only = QFile::ReadOwner | QFile::WriteOwner;
-    QFile::setPermissions(source, only);
-    QFile::setPermissions(model, only | QFile::ReadGroup | QFile::ReadOther);
-    recover(source, model, target);
-    EXPECT_FALSE(QFile::permissions(target) & (QFile::ReadGroup | QFile::ReadOther));
+TEST_F(FilesTest, AReplacedArchiveKeepsItsRights) {
+    const auto own = QFile::ReadOwner | QFile::WriteOwner, group = QFile::ReadGroup | QFile::WriteGroup;
+    copy(source, target);
+    for (const auto rights : {own, own | group}) {
+        QFile::setPermissions(target, rights);
+        const auto before = QFile::permissions(target);
+        copy(source, target);
+        EXPECT_EQ(QFile::permissions(target), before);
+        compact(model, target);
+        EXPECT_EQ(QFile::permissions(target), before);
+        recover(source, model, target);
+        EXPECT_EQ(QFile::permissions(target), before);
+    }
 }
 
 TEST_F(FilesTest, ACopyClearsWhatCutOffOnesLeft) {

@@ -9,8 +9,9 @@ namespace archive {
 
 class NewFile {
 public:
-    // Permissions are taken from `like`. Throws Error::InUse when another program has the target open.
-    NewFile(const QString &target, const QString &like);
+    // Throws Error::InUse when another program has the target open, Error::ReadOnly when it is somebody
+    // else's and may only be read.
+    explicit NewFile(const QString &target);
     ~NewFile(); // removes the file unless it was committed
     NewFile(const NewFile &) = delete;
     NewFile &operator=(const NewFile &) = delete;

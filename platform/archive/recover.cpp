@@ -146,10 +146,8 @@ void countLosses(const QString &damaged, QList<Table> &tables) {
 
 Recovery recover(const QString &damaged, const QString &templateFile, const QString &target) {
     const DamagedFile file(damaged);
-    NewFile made(target, damaged);
+    NewFile made(target);
     copy(templateFile, made.path());
-    // The copy may be read by all who may read the template.
-    QFile::setPermissions(made.path(), QFile::permissions(damaged) | QFile::ReadOwner | QFile::WriteOwner);
     Connection connection(made.path(), false);
     Statement(connection, "ATTACH ? AS model", {templateFile}).step();
     QList<Table> tables = tablesOf(connection);

@@ -11,6 +11,7 @@
 #include <random>
 #include <span>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
@@ -332,6 +333,32 @@ TEST_F(TwoFiles, AJournalThatBeginsWithZerosNeedsNoCommonFile) {
         for (auto &file : std::filesystem::directory_iterator(folder / "."))
             EXPECT_EQ(file.path().filename().string().find("-t"), std::string::npos) << file.path();
     }
+}
+
+// Another person may write this one, and cannot look into the folder of the other one.
+TEST_F(TwoFiles, AFlushIsNotTakenForWholeWhereItsCommonFileCannotBeSeen) {
+    const std::string own = folder / "own";
+    std::filesystem::create_directory(own);
+    ASSERT_EQ(renameFile(folder / "a", own + "/a"), kOk);
+    resultOf(inChild([&] {
+        Cursor a, b;
+        if (open(own + "/a", false, a) || open(folder / "b", false, b)) return 1;
+        allow(100000);
+        return change(a, b) ? 0 : 2;
+    }));
+    chmod(own.c_str(), 0);
+    for (const std::string &open : {folder / ".", folder / "b"})
+        chmod(open.c_str(), 0777);
+    EXPECT_EQ(resultOf(inChild([&] {
+                  Cursor b;
+                  if (getuid() == 0 && setuid(65534) != 0) return 1; // root sees everything
+                  return -open(folder / "b", false, b);
+              })),
+              -kWriteProtected);
+    chmod(own.c_str(), 0700);
+    Cursor b;
+    ASSERT_EQ(open(folder / "b", false, b), kOk);
+    EXPECT_EQ(found(b, codes({1, 1})), "xxx");
 }
 
 // The program dies without a word once the first file is written: no other one may lack what it names.

@@ -365,16 +365,18 @@ TEST(Engine, DataBeyondWhatTheDatabaseTakesAreRefused) {
 TEST(Engine, AFileMeetsNoJournalButItsOwn) {
     TestFolder folder;
     Cursor file;
-    ASSERT_EQ(create(folder / "a", "", file), kOk);
-    chmod((folder / "a").c_str(), 0600);
-    file.put(codes({1}), "x");
-    EXPECT_EQ(flush(file), kOk);
-    file.put(codes({1}), "y");
-    EXPECT_EQ(flush(file), kOk);
-    struct stat info;
-    ASSERT_EQ(stat((folder / "a-journal").c_str(), &info), 0);
-    EXPECT_EQ(info.st_mode & 0777, 0600u); // it holds the same data
-    file = Cursor();
+    for (const mode_t mode : {0600, 0660}) {
+        ASSERT_EQ(create(folder / "a", "", file), kOk);
+        chmod((folder / "a").c_str(), mode);
+        file.put(codes({1}), "x");
+        EXPECT_EQ(flush(file), kOk);
+        file.put(codes({1}), "y");
+        EXPECT_EQ(flush(file), kOk);
+        struct stat info;
+        ASSERT_EQ(stat((folder / "a-journal").c_str(), &info), 0);
+        EXPECT_EQ(info.st_mode & 0777, mode); // it holds the same data
+        file = Cursor();
+    }
     // Of a file that crashed and was then deleted by hand.
     std::ofstream(folder / "b-journal") << "left";
     EXPECT_EQ(renameFile(folder / "a", folder / "b"), kOk);

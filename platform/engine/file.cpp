@@ -153,9 +153,14 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
     const bool crashed = !readOnly && access(journalBehindLink(path).c_str(), F_OK) == 0;
     if (crashed) {
         if (Error error = dropForeignJournal(head, journalBehindLink(path))) return error;
-        dropCountedJournal(path);
+        if (Error error = dropCountedJournal(path)) return error;
     }
-    if (Error error = openTree(fresh)) return error;
+    Error error = openTree(fresh);
+    if (error && crashed) { // SQLite fails once where it took a flush back and may not remove the common file
+        fail(kOk);
+        error = reopenTree();
+    }
+    if (error) return error;
     if (crashed) removeCommonFiles(path);
     static uint32_t count = 0;
     identity_ = ++count ? count : ++count;

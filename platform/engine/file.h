@@ -36,7 +36,7 @@ struct Row {
 };
 
 // What a crash leaves of flushes that count together, see File::flushTogether().
-void dropCountedJournal(const std::string &path);
+Error dropCountedJournal(const std::string &path); // fails where it cannot be seen whether the journal counts
 void removeCommonFiles(const std::string &path);
 
 Error fail(Error error, const std::string &message = {}); // sets lastError(), and gives it back

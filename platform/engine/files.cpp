@@ -1,5 +1,6 @@
 #include "platform/engine/file.h"
 #include "platform/engine/head.h"
+#include "platform/rights/rights.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -78,8 +79,8 @@ Error create(const std::string &path, const std::string &version, Cursor &root) 
             if (Error error = tryLock(old.fd, LOCK_EX, path)) return error;
         }
         // A file of that name stays until the new one is whole.
-        std::string beside = path + ".new";
-        Descriptor fresh{::open(beside.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0666)};
+        std::string beside = path + ".new-XXXXXX";
+        Descriptor fresh{rights::makeFor(path, beside)};
         if (fresh.fd < 0) return fileError(errno, path);
         Error error = Head(version).write(fresh.fd);
         if (!error) error = File().open(beside, false, true);

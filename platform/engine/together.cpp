@@ -9,12 +9,14 @@
 #include "platform/engine/vfs.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 namespace engine {
@@ -33,17 +35,23 @@ std::string contents(const std::string &path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// Makes the common file, on disk with its name. It lists the journals, each closed by a zero byte.
+// Makes the common file, on disk with its name. It lists the journals, each closed by a zero byte. Others may
+// read it only if they can look at all of these: SQLite removes it when it finds none that names it.
 Error makeCommonFile(const std::vector<File *> &files, std::string &name) {
     std::string journals;
-    for (const File *file : files)
-        journals.append(journalBehindLink(file->path())).append(1, '\0');
+    std::set<std::filesystem::path> folders;
+    for (const File *file : files) {
+        const std::string journal = journalBehindLink(file->path());
+        journals.append(journal).append(1, '\0');
+        folders.insert(std::filesystem::path(journal).parent_path());
+    }
     name = commonName(journals.c_str());
     const int fd = mkostemp(name.data(), O_CLOEXEC);
     if (fd < 0) {
         name.clear();
         return fileError(errno, files[0]->path());
     }
+    if (folders.size() == 1) fchmod(fd, 0644);
     const bool written =
         write(fd, journals.data(), journals.size()) == ssize_t(journals.size()) && fsync(fd) == 0;
     const int number = errno;
@@ -59,10 +67,13 @@ Error makeCommonFile(const std::vector<File *> &files, std::string &name) {
 
 // A journal whose common file is gone has done its work, and one that begins with zeros had none yet. SQLite
 // only passes it over, and would later take its end for that of the next one.
-void dropCountedJournal(const std::string &path) {
+Error dropCountedJournal(const std::string &path) {
     const std::string journal = journalBehindLink(path), all = contents(journal), common = commonFileOf(all);
-    if (all.starts_with('\0') || (!common.empty() && access(common.c_str(), F_OK) != 0 && errno == ENOENT))
-        std::ofstream(journal, std::ios::trunc);
+    const bool isGone = !common.empty() && access(common.c_str(), F_OK) != 0;
+    if (isGone && errno != ENOENT) return fileError(errno, common);
+    std::error_code error;
+    if (all.starts_with('\0') || isGone) std::filesystem::resize_file(journal, 0, error);
+    return kOk;
 }
 
 // A program killed before its first journal counted leaves the common file behind.
@@ -74,10 +85,13 @@ void removeCommonFiles(const std::string &path) {
         const std::string name = entry.path();
         if (name.size() != own.size() || name.compare(0, own.size() - 6, own, 0, own.size() - 6) != 0)
             continue;
+        const auto isHidden = [](const std::string &path) {
+            return access(path.c_str(), R_OK) != 0 && errno != ENOENT;
+        };
         std::istringstream journals(contents(name));
-        bool needed = false;
+        bool needed = isHidden(name);
         for (std::string one; std::getline(journals, one, '\0');)
-            needed = needed || commonFileOf(contents(one)) == name;
+            needed = needed || isHidden(one) || commonFileOf(contents(one)) == name;
         if (!needed) unlink(name.c_str());
     }
 }

@@ -1,9 +1,9 @@
 #include "platform/engine/vfs.h"
 
 #include "platform/engine/pages.h"
+#include "platform/rights/rights.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -292,14 +292,13 @@ const sqlite3_io_methods kJournalMethods = {
 };
 
 int openJournal(const char *name, sqlite3_file *file, int flags, int *outFlags) {
-    int mode =
-        (flags & SQLITE_OPEN_READWRITE ? O_RDWR : O_RDONLY) | (flags & SQLITE_OPEN_CREATE ? O_CREAT : 0);
-    // It holds what the database holds: the same people may read it.
-    struct stat database;
-    const std::string_view path(name);
-    const std::string beside(path.substr(0, path.size() - journalName({}).size()));
-    const mode_t rights = stat(beside.c_str(), &database) == 0 ? database.st_mode & 0666 : 0600;
-    int fd = ::open(name, mode | O_CLOEXEC | O_NOFOLLOW, rights);
+    const int mode = (flags & SQLITE_OPEN_READWRITE ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NOFOLLOW;
+    int fd = ::open(name, mode); // with O_CREAT some folders refuse what another person has left there
+    if (fd < 0 && errno == ENOENT && flags & SQLITE_OPEN_CREATE) {
+        fd = ::open(name, mode | O_CREAT, 0600);
+        // It holds what the database holds: the same people may read it, and take it back after a crash.
+        rights::copy(std::string(name, std::strlen(name) - journalName({}).size()), fd);
+    }
     if (fd < 0) return SQLITE_CANTOPEN;
     reinterpret_cast<JournalFile *>(file)->journal = new Journal(fd, name);
     file->pMethods = &kJournalMethods;

@@ -114,19 +114,24 @@ TEST(Document, AFileThatCannotBeWrittenOpensReadOnly) {
     EXPECT_EQ(openDocument(file.path("Manca.TB3")).failure().code, 100);
 }
 
-TEST(Document, AFileThatCannotBeReadIsNotCalledLocked) {
+TEST(Document, OnlyAFileThatCanBeReadIsCalledLocked) {
     TestDocument file;
     const std::string path = file->path();
     closeDocument(*file);
-    chmod(path.c_str(), 0);
+    chmod(file.path("").c_str(), 0755);
+    engine::Cursor other;
+    ASSERT_EQ(engine::open(path, false, other), engine::kOk);
     const uid_t user = geteuid(), nobody = 65534;
     const bool isRoot = user == 0; // who reads everything
-    ASSERT_TRUE(!isRoot || seteuid(nobody) == 0);
-    const Failure failure = openDocument(path).failure(),
-                  asked = openDocument(path, {.readOnly = true}).failure();
-    ASSERT_TRUE(!isRoot || seteuid(user) == 0);
-    EXPECT_EQ(failure.code, Fail::CannotOpenFile);
-    EXPECT_EQ(asked.code, Fail::CannotOpenFile);
+    for (const auto &[mode, expected] : {std::pair(0, Fail::CannotOpenFile), {0444, Fail::FileLocked}}) {
+        chmod(path.c_str(), mode_t(mode));
+        ASSERT_TRUE(!isRoot || seteuid(nobody) == 0);
+        const Failure failure = openDocument(path).failure(),
+                      asked = openDocument(path, {.readOnly = true}).failure();
+        ASSERT_TRUE(!isRoot || seteuid(user) == 0);
+        EXPECT_EQ(failure.code, expected);
+        EXPECT_EQ(asked.code, expected);
+    }
 }
 
 TEST(Document, AFileThatAnotherProgramReadsCanBeReadHereToo) {

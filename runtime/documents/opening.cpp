@@ -157,10 +157,10 @@ Failure openFile(DocumentData &data, const OpenOptions &options) {
     const bool readOnly = options.readOnly || (options.origin && OpenFiles::data(*options.origin).onlyReads);
     data.readOnly = data.onlyReads = readOnly;
     if (DBOpenFile(data.file, data.path, readOnly)) return {};
-    const Failure failure = engineFailure(titleOf(data.path));
     data.readOnly = true;
-    data.readElsewhere = failure.code == Fail::FileLocked;
+    data.readElsewhere = EngineError() == engine::kOpenElsewhere;
     if (!readOnly && DBOpenFile(data.file, data.path, true)) return {};
+    const Failure failure = engineFailure(titleOf(data.path)); // who may only read learns more here
     const bool unreadable = faccessat(AT_FDCWD, data.path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
     return unreadable ? Failure(Fail::CannotOpenFile, {}, titleOf(data.path)) : failure;
 }

@@ -1,5 +1,6 @@
 #include "runtime/documents/replacingfile.h"
 
+#include "platform/rights/rights.h"
 #include "runtime/documents/document_data.h"
 
 #include <fcntl.h>
@@ -55,15 +56,6 @@ int sync(const std::string &path) {
     return number;
 }
 
-// Rights of the file that is replaced; a new one has the usual ones.
-mode_t modeOf(const std::string &target) {
-    struct stat old;
-    if (stat(target.c_str(), &old) == 0) return old.st_mode & 07777;
-    const mode_t mask = umask(0);
-    umask(mask);
-    return 0666 & ~mask;
-}
-
 } // namespace
 
 ReplacingFile::ReplacingFile(std::string target) : m_target(std::move(target)) {
@@ -89,7 +81,7 @@ Failure ReplacingFile::begin() {
     if (Failure failure = checkTarget()) return failure;
     std::string path = patternBeside(m_target);
     removeLeftovers(path);
-    const int fd = mkostemp(path.data(), O_CLOEXEC);
+    const int fd = rights::makeFor(m_target, path);
     if (fd < 0) return systemFailure(errno, m_target);
     close(fd);
     m_path = path;
@@ -103,7 +95,6 @@ Failure ReplacingFile::named(Failure failure) const {
 
 Failure ReplacingFile::commit() {
     if (Failure failure = checkTarget()) return failure;
-    chmod(m_path.c_str(), modeOf(m_target));
     if (const int number = sync(m_path)) return systemFailure(number, m_target);
     if (engine::replaceFile(m_path, m_target) != engine::kOk) return engineFailure(titleOf(m_target));
     m_path.clear();

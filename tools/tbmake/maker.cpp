@@ -1,7 +1,11 @@
 #include "tools/tbmake/maker.h"
 #include "tools/tbmake/reasons.h"
 
+#include "platform/rights/rights.h"
 #include "tools/tbmake/statements.h"
+
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -184,6 +188,9 @@ public:
             demand(closeDocument(document), Line());
         }
         for (const auto &file : m_files) {
+            const int made = open(file->path.c_str(), O_RDONLY | O_CLOEXEC);
+            rights::copy(file->replacing.path(), made);
+            close(made);
             fs::rename(file->path, file->replacing.path());
             demand(file->replacing.commit(), Line());
         }
