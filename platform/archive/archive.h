@@ -181,9 +181,9 @@ private:
 };
 
 // Copies an archive, also one that is open elsewhere or was left in the midst of a change. The target is
-// written beside its place, as "NAME.nuovo-XXXXXX", and renamed over it when whole; what a cut-off copy left
-// there goes when the next one is made in that folder. progress(0..100) may return false to stop: the target
-// is untouched then, and the answer is false.
+// written beside its place, as "NAME.nuovo-XXXXXX", with its rights, and renamed over it when whole; what a
+// cut-off copy left there goes when the next one is made in that folder. progress(0..100) may return false to
+// stop: the target is untouched then, and the answer is false.
 using Progress = std::function<bool(int percent)>;
 bool copy(const QString &source, const QString &target, const Progress &progress = {});
 // The same, rewritten without unused space.

@@ -45,10 +45,11 @@ void adjust(std::span<posix_acl_xattr_entry> list, const struct stat &old, bool 
 } // namespace
 
 void copy(const std::string &path, int file) {
-    struct stat old;
-    if (stat(path.c_str(), &old) != 0) return;
-    const bool sameOwner = fchown(file, old.st_uid, old.st_gid) == 0; // only root gives files away
-    const bool sameGroup = sameOwner || fchown(file, uid_t(-1), old.st_gid) == 0;
+    struct stat old, now;
+    if (stat(path.c_str(), &old) != 0 || fstat(file, &now) != 0) return;
+    // Only root can give it to another person, and others only to a group of their own.
+    const bool sameOwner = now.st_uid == old.st_uid || fchown(file, old.st_uid, gid_t(-1)) == 0;
+    const bool sameGroup = now.st_gid == old.st_gid || fchown(file, uid_t(-1), old.st_gid) == 0;
 
     AccessList list;
     const ssize_t size = getxattr(path.c_str(), Name, &list, sizeof list);

@@ -25,7 +25,7 @@ public:
     ReplacingFile(const ReplacingFile &) = delete;
     ReplacingFile &operator=(const ReplacingFile &) = delete;
 
-    Failure begin();                                   // makes the empty new file
+    Failure begin(); // makes the empty new file, with the rights of the target
     const std::string &path() const { return m_path; } // of the new file
     // Its bytes are on the disk then, under the target's name. Fails also when somebody opened the target
     // meanwhile.
