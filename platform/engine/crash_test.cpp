@@ -7,11 +7,16 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <cstddef>
 #include <fstream>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <random>
 #include <span>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <utility>
@@ -425,10 +430,17 @@ TEST_F(TwoFiles, OneThatCannotBeWrittenKeepsTheOtherAsItWas) {
                       if (change(a, b, much)) return 2;
                       if (found(a, codes({1})) != "old" || found(b, codes({1, 1})) != "xxx") return 3;
                   }
+                  const auto size = std::filesystem::file_size(folder / "a");
+                  Transaction large(a);
+                  large.join(b);
+                  for (Cursor *file : {&a, &b})
+                      if (!file->putLarge(codes({3}), Bytes(50000, 'n'))) return 4;
+                  if (large.commit()) return 5;
+                  if (std::filesystem::file_size(folder / "a") != size) return 6; // b may need that room
                   allow(before);
-                  if (!change(a, b)) return 4;
-                  if (found(a, codes({1})) != "new" || found(b, last) != "new") return 5;
-                  return verify(a) || verify(b) ? 6 : 0;
+                  if (!change(a, b)) return 7;
+                  if (found(a, codes({1})) != "new" || found(b, last) != "new") return 8;
+                  return verify(a) || verify(b) ? 9 : 0;
               })),
               0);
 }
@@ -483,6 +495,19 @@ int fillDisk(const std::string &path) {
     return file.exists(codes({1})) ? 0 : 10;
 }
 
+// As exFAT, NTFS and shares in the network do.
+void reserveNothing() {
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fallocate, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter = {std::size(rules), rules};
+    prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter);
+}
+
 int replaceOnFullDisk(const std::string &path) {
     signal(SIGXFSZ, SIG_IGN);
     Cursor file;
@@ -499,6 +524,7 @@ int replaceOnFullDisk(const std::string &path) {
 TEST(Crash, AFullDiskLosesNothing) {
     TestFolder folder;
     EXPECT_EQ(resultOf(inChild([&] { return fillDisk(folder / "a"); })), 0);
+    EXPECT_EQ(resultOf(inChild([&] { return reserveNothing(), fillDisk(folder / "c"); })), 0);
     EXPECT_EQ(resultOf(inChild([&] { return replaceOnFullDisk(folder / "b"); })), 0);
 }
 

@@ -3,7 +3,6 @@
 #include "platform/engine/vfs.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -143,8 +142,7 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
     readOnly_ = readOnly;
     fd_ = ::open(path.c_str(), (readOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC);
     if (fd_ < 0) return fileError(errno, path);
-    // This lock belongs to the descriptor: other readers of the file in this program cannot lose it.
-    if (flock(fd_, (readOnly ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) return fileError(errno, path);
+    if (Error error = lockFile(fd_, readOnly ? F_RDLCK : F_WRLCK, path)) return error;
     Head head;
     if (Error error = head.read(fd_)) return fail(error, path + ": not a solution file");
     if (readOnly) {
@@ -172,12 +170,12 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
 Error File::recover() {
     struct stat info;
     if (stat(journalBehindLink(path_).c_str(), &info) != 0 || info.st_size == 0) return kOk;
-    flock(fd_, LOCK_UN);
+    lockFile(fd_, F_UNLCK, path_);
     {
         File writer;
         if (Error error = writer.open(path_, false, false)) return error;
     }
-    return flock(fd_, LOCK_SH | LOCK_NB) == 0 ? kOk : fileError(errno, path_);
+    return lockFile(fd_, F_RDLCK, path_);
 }
 
 Error File::openTree(bool fresh) {
@@ -221,7 +219,9 @@ File::~File() {
         std::string journal = journalBehindLink(path_);
         if (!readOnly_ && stat(journal.c_str(), &info) == 0 && info.st_size == 0) unlink(journal.c_str());
     }
-    if (fd_ >= 0) close(fd_); // last: it holds the lock
+    if (fd_ < 0) return;
+    lockFile(fd_, F_UNLCK, path_); // last; some file systems in the network close it later
+    close(fd_);
 }
 
 void File::closeTree() {

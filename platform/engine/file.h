@@ -7,6 +7,7 @@
 
 #include <array>
 #include <chrono>
+#include <span>
 #include <vector>
 
 namespace engine {
@@ -41,6 +42,8 @@ void removeCommonFiles(const std::string &path);
 
 Error fail(Error error, const std::string &message = {}); // sets lastError(), and gives it back
 Error fileError(int number, const std::string &path);     // the same from errno
+// Keeps the file for readers (F_RDLCK) or for one writer (F_WRLCK). kOpenElsewhere: others have it.
+Error lockFile(int fd, short type, const std::string &path);
 
 class File {
 public:
@@ -95,7 +98,8 @@ public:
     Bytes takeChanges();
 
     bool isOverwritten(); // see overwritten.h
-    Error reserve();      // room on the disk for all that a flush will write
+    // Room on the disk for all that a flush of these files will write, or none.
+    static Error reserve(std::span<File *const> files);
     // Flushes all of the files, or none: then they are as the last flush left them. `common` is the file
     // whose removal makes the flushes count.
     static Error flushTogether(const std::vector<File *> &files, const std::string &common);

@@ -3,7 +3,6 @@
 #include "platform/rights/rights.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -34,11 +33,27 @@ Bytes beginOfJournal(const std::string &journal) {
 }
 
 // For a file that is not ours to open: kOpenElsewhere while somebody holds it.
-Error tryLock(int fd, int how, const std::string &path) {
-    return flock(fd, how | LOCK_NB) == 0 ? kOk : fileError(errno, path);
+Error tryLock(int fd, short type, const std::string &path) {
+    const Error error = lockFile(fd, type, path);
+    lockFile(fd, F_UNLCK, path);
+    return error;
 }
 
 } // namespace
+
+// The lock belongs to the descriptor: others of the file in this program do not lose it. In the network it
+// may keep everybody else from the bytes that it covers, so that is one far behind the content.
+Error lockFile(int fd, short type, const std::string &path) {
+    struct flock lock = {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = off_t(1) << 40;
+    lock.l_len = 1;
+    if (fcntl(fd, F_OFD_SETLK, &lock) == 0) return kOk;
+    // A descriptor that cannot write takes no lock for that, but tells of others'.
+    if (errno == EBADF && fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type == F_UNLCK) return kOk;
+    return fileError(errno == EACCES || errno == EBADF ? EWOULDBLOCK : errno, path);
+}
 
 Head::Head(const std::string &version) {
     bytes[Head::kFormat] = engine::kFormat;
@@ -73,11 +88,14 @@ std::string Head::version() const {
 }
 
 Error create(const std::string &path, const std::string &version, Cursor &root) {
-    {
-        Descriptor old{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+    { // not open any more when it is replaced: shares of Windows would remove it and refuse the new one
+        const int flags = access(path.c_str(), W_OK) == 0 ? O_RDWR : O_RDONLY;
+        const Descriptor old{::open(path.c_str(), flags | O_CLOEXEC)};
         if (old.fd >= 0) {
-            if (Error error = tryLock(old.fd, LOCK_EX, path)) return error;
+            if (Error error = tryLock(old.fd, F_WRLCK, path)) return error;
         }
+    }
+    {
         // A file of that name stays until the new one is whole.
         std::string beside = path + ".new-XXXXXX";
         Descriptor fresh{rights::makeFor(path, beside)};
@@ -119,7 +137,7 @@ Error check(const std::string &path, std::string *version) {
     Head head;
     if (Error error = head.read(file.fd)) return fail(error, path + ": not a solution file");
     if (version) *version = head.version();
-    return tryLock(file.fd, LOCK_SH, path);
+    return tryLock(file.fd, F_RDLCK, path);
 }
 
 // What crashed while it wrote the file that lay there before must not be played into this one.
@@ -132,15 +150,17 @@ Error dropForeignJournal(const Head &head, const std::string &journal) {
 Error replaceFile(const std::string &from, const std::string &to) {
     const std::string journal = journalBehindLink(to);
     const Bytes begin = beginOfJournal(journal);
+    const Error old = check(to);
+    if (old == kOpenElsewhere) return old;
     Descriptor file{::open(from.c_str(), O_RDWR | O_CLOEXEC)};
     Head head;
-    const bool isSolution = file.fd >= 0 && head.read(file.fd) == kOk, wasSolution = check(to) == kOk;
+    const bool isSolution = file.fd >= 0 && head.read(file.fd) == kOk;
     if (isSolution && !begin.empty()) {
         head.setForeignJournal(begin);
         if (Error error = head.write(file.fd)) return error;
     }
     if (std::rename(from.c_str(), to.c_str()) != 0) return fileError(errno, to);
-    if (isSolution || wasSolution) unlink(journal.c_str());
+    if (isSolution || old == kOk) unlink(journal.c_str());
     syncFolder(to); // its name outlives a power cut
     return kOk;
 }

@@ -6,6 +6,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -83,15 +84,18 @@ bool isOverwritten(const Cursor &cursor) {
     return cursor.file() && cursor.file()->isOverwritten();
 }
 
-Error File::reserve() {
-    if (temporary_) return kOk;
-    if (!writeJournal(db_)) return fail(kDiskFull, path_ + ": no room for the journal");
-    off_t size = kHeadSize + number("PRAGMA page_count") * kPageSize;
+Error File::reserve(std::span<File *const> files) {
+    if (files.empty()) return kOk;
+    File &file = *files[0];
+    if (file.temporary_) return reserve(files.subspan(1));
+    if (!writeJournal(file.db_)) return fail(kDiskFull, file.path_ + ": no room for the journal");
+    const off_t size = kHeadSize + file.number("PRAGMA page_count") * kPageSize;
     struct stat info;
-    if (fstat(fd_, &info) != 0 || size <= info.st_size) return kOk;
-    int result = fallocate(fd_, 0, info.st_size, size - info.st_size);
-    // File systems that cannot reserve room: the commit will tell.
-    return result == 0 || errno == EOPNOTSUPP || errno == ENOSYS ? kOk : fileError(errno, path_);
+    if (fstat(file.fd_, &info) != 0 || size <= info.st_size) return reserve(files.subspan(1));
+    const int result = enlarge(file.db_, file.fd_, info.st_size, size);
+    const Error error = result == 0 ? reserve(files.subspan(1)) : fileError(result, file.path_);
+    if (error) ftruncate(file.fd_, info.st_size); // others may need what there was
+    return error;
 }
 
 Error File::flush() {
@@ -103,7 +107,8 @@ Error File::write() {
     flushWanted_ = depth_ > 0;
     if (waiting_ == 0 || depth_ > 0 || isOverwritten()) return kOk;
     resetScans();
-    if (Error error = reserve()) return error;
+    File *const files[] = {this};
+    if (Error error = reserve(files)) return error;
     Error error = run("COMMIT");
     if (error && !sqlite3_get_autocommit(db_)) return error; // the changes still wait
     waiting_ = 0;

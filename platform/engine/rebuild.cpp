@@ -5,7 +5,6 @@
 #include "platform/engine/pages.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -164,7 +163,7 @@ Error rebuild(const std::string &from, const std::string &to, const std::string 
     int fd = ::open(from.c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0) return fileError(errno, from);
     std::string copy;
-    Error error = flock(fd, LOCK_SH | LOCK_NB) == 0 ? kOk : fileError(errno, from);
+    Error error = lockFile(fd, F_RDLCK, from);
     Cursor root;
     if (!error && diedInFlush(from)) {
         copy = to + ".old";

@@ -161,10 +161,8 @@ bool Transaction::commit() {
 
     together[0]->flushOthers(); // before: what is written now may name records that were made there
     // Whatever a full disk or a locked folder can refuse comes first, while all can still be taken back.
-    for (File *file : together)
-        good = good && file->reserve() == kOk;
     std::string common;
-    good = good && makeCommonFile(together, common) == kOk;
+    good = good && makeCommonFile(together, common) == kOk && File::reserve(together) == kOk;
     if (!end(good, together) || !good) {
         if (!common.empty()) unlink(common.c_str());
         return false;

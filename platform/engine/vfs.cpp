@@ -4,6 +4,8 @@
 #include "platform/rights/rights.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -23,6 +25,13 @@ void syncFolder(const std::string &file) {
 }
 
 namespace {
+
+// Shares in the network take what they have no room for, and only tell of it at the next sync.
+bool isShare(int fd) {
+    struct statfs info;
+    const uint32_t type = fstatfs(fd, &info) == 0 ? uint32_t(info.f_type) : 0;
+    return type == NFS_SUPER_MAGIC || type == CIFS_SUPER_MAGIC || type == SMB2_SUPER_MAGIC;
+}
 
 sqlite3_vfs *plain() {
     static sqlite3_vfs *vfs = sqlite3_vfs_find("unix-none");
@@ -184,6 +193,7 @@ public:
             if (n <= 0) return false;
             done += size_t(n);
         }
+        if (isShare(fd_) && fdatasync(fd_) != 0) return false;
         written_ += sqlite3_int64(done);
         waiting_ = {};
         return true;
@@ -349,6 +359,22 @@ static Journal *journalOf(sqlite3 *db) {
 bool writeJournal(sqlite3 *db) {
     Journal *journal = journalOf(db);
     return !journal || journal->writeWaiting();
+}
+
+int enlarge(sqlite3 *db, int fd, off_t from, off_t to) {
+    int result = 0;
+    if (!isShare(fd)) {
+        do // where the file system cannot reserve room this writes into each block
+            result = posix_fallocate(fd, from, to - from);
+        while (result == EINTR);
+        return result;
+    }
+    for (off_t end = to; end > from; end -= kPageSize)
+        if (pwrite(fd, "", 1, end - 1) != 1) return errno;
+    // Each descriptor is told once of what failed: SQLite's must not hear of it in a later COMMIT.
+    sqlite3_file *file = nullptr;
+    sqlite3_file_control(db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+    return file->pMethods->xSync(file, SQLITE_SYNC_NORMAL) == SQLITE_OK ? 0 : ENOSPC;
 }
 
 int64_t changedPages(sqlite3 *db) {

@@ -19,6 +19,9 @@ const char *vfsName();
 // it: then nothing is lost yet, while a COMMIT that fails would take all changes back.
 bool writeJournal(sqlite3 *db);
 
+// Makes its file larger, with room for all of that on the disk: 0, or the number of the system's error.
+int enlarge(sqlite3 *db, int fd, off_t from, off_t to);
+
 // How many pages of the database were changed since the last COMMIT.
 int64_t changedPages(sqlite3 *db);
 

@@ -2,11 +2,8 @@
 #include "runtime/dialogs/user_test.h"
 #include "runtime/scripts/test_solution.h"
 
-#include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <sys/file.h>
-#include <unistd.h>
 
 namespace scripts {
 namespace {
@@ -139,14 +136,14 @@ table Codice | Nome
 )");
         const std::string other =
             std::filesystem::path(solution.document().path()).parent_path() / "Altri.TB3";
-        const int held = each.isLocked ? ::open(other.c_str(), O_RDONLY) : -1;
+        documents::FileSlot held;
         if (each.isLocked)
-            ASSERT_EQ(flock(held, LOCK_EX | LOCK_NB), 0);
+            ASSERT_TRUE(documents::DBOpenFile(held, other, false));
         else
             std::filesystem::remove(other);
         const dialogs::People people;
         solution.run("Prova");
-        ::close(held);
+        held = {};
         EXPECT_TRUE(QTest::qWaitFor([] { return state() == State::Idle; }, 20'000)) << each.step;
         EXPECT_EQ(solution.value("Esito"), each.error) << each.step;
         ActiveEdit::revert();
