@@ -8,6 +8,7 @@
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QTemporaryFile>
 
@@ -230,9 +231,15 @@ QString ComprimiERipara(const QString &path) {
 
 QString RiparaArchivio(const QString &path) {
     const archive::SoleUse alone(path);
-    QTemporaryFile work(path + ".nuovo-XXXXXX"); // named as the archive layer's own, which clears such files
-    if (!work.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
-    const QString made = work.fileName();
+    QString made;
+    {
+        QTemporaryFile work(path +
+                            ".nuovo-XXXXXX"); // named as the archive layer's own, which clears such files
+        work.setAutoRemove(false);
+        if (!work.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
+        made = work.fileName();
+    }
+    const auto end = qScopeGuard([&] { QFile::remove(made); });
     const archive::Recovery recovery = archive::recover(path, ArchivioModello(), made);
     const auto db = archive::Database::open(made);
     complete(*db);
@@ -241,7 +248,7 @@ QString RiparaArchivio(const QString &path) {
     try {
         archive::compact(made, path);
     } catch (...) {
-        QFile::remove(kept);
+        if (QFile::exists(path)) QFile::remove(kept);
         throw;
     }
     return reportOf(recovery, kept);

@@ -64,6 +64,12 @@ void addFunctions(sqlite3 *db) {
     sqlite3_create_function_v2(db, "sortkey", 1, flags, nullptr, sortkey, nullptr, nullptr, nullptr);
 }
 
+// Before anybody opens a file.
+[[maybe_unused]] const int locksOnShares = [] {
+    sqlite3_vfs *system = sqlite3_vfs_find(nullptr);
+    return system->xSetSystemCall(system, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(fcntlOnShares));
+}();
+
 } // namespace
 
 Error sqliteError(int code, const QString &description) {

@@ -56,6 +56,20 @@ bool backUp(sqlite3 *source, sqlite3 *target, const Progress &progress) {
     return goOn;
 }
 
+bool rename(const QString &from, const QString &to) {
+    return ::rename(QFile::encodeName(from), QFile::encodeName(to)) == 0;
+}
+
+// The name of a file that is gone is refused as long as another program reads that one.
+void renameInTime(const QString &from, const QString &to) {
+    for (int seconds = 0; QFile::exists(to) || !rename(from, to); ++seconds) {
+        if (seconds == 10)
+            fail(Error::InUse, "Un altro programma sta ancora usando il vecchio file " + to +
+                                   ": il nuovo e' conservato in " + from);
+        ::sleep(1);
+    }
+}
+
 // An hour is far longer than any copy that may still be under way on another machine.
 void removeLeftovers(const QString &folder) {
     const QDateTime old = QDateTime::currentDateTime().addSecs(-3600);
@@ -91,8 +105,15 @@ NewFile::~NewFile() {
 void NewFile::commit() {
     if (!flush(path_)) fail(Error::General, "Impossibile completare la scrittura di " + target_);
     settle(target_);
-    if (::rename(QFile::encodeName(path_), QFile::encodeName(target_)) != 0)
-        fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+    letGo(target_);
+    if (!rename(path_, target_)) {
+        // Where the old file is gone this one is all there is: it takes a name that nobody clears.
+        const QFileInfo old(target_);
+        const QString kept = old.path() + '/' + path_.section('.', -1) + ' ' + old.fileName();
+        if (old.exists() || !rename(path_, kept)) fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+        path_.clear();
+        renameInTime(kept, target_);
+    }
     path_.clear();
     flush(QFileInfo(target_).absolutePath()); // not every file system can; the file is in place all the same
 }

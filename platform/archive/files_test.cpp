@@ -6,12 +6,58 @@
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 
+#include <cstdarg>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 using namespace archive;
+
+// ---- What the system does on a Windows share
+
+static bool isShare = false;
+static int backup = -1, backupSeconds = 0; // a file that another program reads, and how long
+
+// A file that is open is removed and not replaced, its name refused until it is closed.
+int rename(const char *from, const char *to) noexcept {
+    if (isShare)
+        for (const auto &open : std::filesystem::directory_iterator("/proc/self/fd"))
+            if (std::error_code none; read_symlink(open, none).string().starts_with(to)) {
+                ::unlink(to);
+                errno = EACCES;
+                return -1;
+            }
+    return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+unsigned sleep(unsigned) {
+    if (--backupSeconds == 0) ::close(backup);
+    return 0;
+}
+
+// No lock for reading turns into one for writing. Locks of either kind meet those of the other.
+int fcntl(int file, int command, ...) {
+    va_list rest;
+    va_start(rest, command);
+    void *argument = va_arg(rest, void *);
+    va_end(rest);
+    static const auto real = reinterpret_cast<int (*)(int, int, ...)>(::dlsym(RTLD_NEXT, "fcntl"));
+    if (isShare && (command == F_SETLK || command == F_OFD_SETLK)) {
+        struct flock own = *static_cast<struct flock *>(argument);
+        own.l_pid = 0; // as F_OFD_GETLK wants it
+        if (own.l_type == F_WRLCK && real(file, command == F_SETLK ? F_OFD_GETLK : F_GETLK, &own) == 0 &&
+            own.l_type == F_RDLCK) {
+            errno = EACCES;
+            return -1;
+        }
+    }
+    return real(file, command, argument);
+}
+int fcntl64(int, int, ...) __attribute__((alias("fcntl"))); // the name that SQLite uses
 
 namespace {
 
@@ -138,6 +184,44 @@ TEST_F(FilesTest, CompactsInPlace) {
     compact(source, source);
     EXPECT_LT(QFile(source).size(), before / 4);
     EXPECT_EQ(count(source), 100);
+}
+
+TEST_F(FilesTest, AWindowsShareLosesNoArchive) {
+    isShare = true;
+    const auto end = qScopeGuard([] { isShare = false; });
+    compact(source, source);
+    EXPECT_EQ(count(source), items);
+    const auto compactBeside = [&](int seconds) {
+        backup = ::open(QFile::encodeName(source), O_RDONLY);
+        backupSeconds = seconds;
+        compact(source, source);
+    };
+    compactBeside(9);
+    EXPECT_EQ(count(source), items);
+    try {
+        compactBeside(99);
+        ADD_FAILURE() << "the name is taken";
+    } catch (const Error &error) {
+        const QString kept = error.description.section(' ', -2);
+        EXPECT_EQ(count(kept), items);
+    }
+    ::close(backup);
+}
+
+TEST_F(FilesTest, AWindowsShareTakesWhatIsWritten) {
+    isShare = true;
+    const auto end = qScopeGuard([] { isShare = false; });
+    const DatabasePtr db = Database::open(source);
+    EXPECT_EQ(db->execute("UPDATE CFG SET nVal = 2"), 2);
+    EXPECT_NO_THROW(SoleUse alone(source));
+    const int other = ::open(QFile::encodeName(source), O_RDWR);
+    struct flock lock = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    EXPECT_EQ(::fcntl(other, F_OFD_SETLK, &lock), 0);
+    EXPECT_THROW(SoleUse alone(source), Error);
+    lock.l_type = F_WRLCK;
+    EXPECT_EQ(::fcntl(other, F_OFD_GETLK, &lock), 0);
+    EXPECT_EQ(lock.l_type, F_RDLCK) << "others are to know still that it is open";
+    ::close(other);
 }
 
 // The writer is killed at any moment; the archive opens with whole items only.

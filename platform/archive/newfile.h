@@ -17,6 +17,8 @@ public:
     NewFile &operator=(const NewFile &) = delete;
 
     QString path() const { return path_; }
+    // Takes the target's place. On Windows shares that may have to wait for another program that reads the
+    // old file, which is gone by then; after ten seconds the new one stays under a name that the Error tells.
     void commit();
 
 private:

@@ -5,6 +5,7 @@
 #include <QFile>
 
 #include <cerrno>
+#include <cstdarg>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -17,9 +18,13 @@ class FileUse {
 public:
     FileUse(const struct stat &status, int descriptor)
         : device(status.st_dev), inode(status.st_ino), descriptor(descriptor) {}
-    ~FileUse() { ::close(descriptor); }
+    ~FileUse() { close(); }
     FileUse(const FileUse &) = delete;
     FileUse &operator=(const FileUse &) = delete;
+
+    void close() {
+        if (descriptor >= 0) ::close(std::exchange(descriptor, -1));
+    }
 
     // False when another program has a lock that does not allow this one. A file system without locks allows
     // everything.
@@ -29,7 +34,7 @@ public:
         mark.l_whence = SEEK_SET;
         mark.l_start = off_t(1) << 40; // far from the content and from SQLite's own locks
         mark.l_len = 1;
-        if (::fcntl(descriptor, F_OFD_SETLK, &mark) == 0) return true;
+        if (fcntlOnShares(descriptor, F_OFD_SETLK, &mark) == 0) return true;
         if (errno == EAGAIN || errno == EACCES) return false;
         // A file that cannot be written takes no lock of that kind, but tells of others.
         return errno != EBADF || ::fcntl(descriptor, F_OFD_GETLK, &mark) != 0 || mark.l_type == F_UNLCK;
@@ -37,13 +42,16 @@ public:
 
     const dev_t device;
     const ino_t inode;
-    const int descriptor;
-    int alone = 0; // how many want it for themselves
+    int descriptor; // -1: closed, of no use to anybody any more
+    int alone = 0;  // how many want it for themselves
 };
 
 static std::shared_ptr<FileUse> find(const QString &path, bool *isNew) {
     static std::vector<std::weak_ptr<FileUse>> uses;
-    std::erase_if(uses, [](const auto &use) { return use.expired(); });
+    std::erase_if(uses, [](const auto &use) {
+        const auto known = use.lock();
+        return !known || known->descriptor < 0;
+    });
     const QByteArray name = QFile::encodeName(path);
     struct stat status = {};
     if (::stat(name, &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
@@ -64,6 +72,32 @@ std::shared_ptr<FileUse> useOf(const QString &path) {
     auto use = find(path, &isNew);
     if (isNew && !use->lock(F_RDLCK)) throw sqliteError(SQLITE_BUSY, {});
     return use;
+}
+
+void letGo(const QString &path) {
+    bool isNew = false;
+    if (const auto use = find(path, &isNew)) use->close();
+}
+
+int fcntlOnShares(int file, int command, ...) {
+    va_list rest;
+    va_start(rest, command);
+    void *argument = va_arg(rest, void *); // as fcntl() itself reads it, whatever it is
+    va_end(rest);
+    const int result = ::fcntl(file, command, argument);
+    if (result != -1 || errno != EACCES) return result;
+    struct flock lock = *static_cast<struct flock *>(argument);
+    if (lock.l_type != F_WRLCK) return result;
+    const auto set = [&](short type) {
+        lock.l_type = type;
+        return ::fcntl(file, command, &lock);
+    };
+    set(F_UNLCK);
+    if (set(F_WRLCK) == 0) return 0;
+    const int error = errno;
+    set(F_RDLCK);
+    errno = error;
+    return -1;
 }
 
 SoleUse::SoleUse(const QString &path) {

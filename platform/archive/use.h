@@ -14,4 +14,13 @@ class FileUse;
 // Null for a file that cannot be opened: whoever reads it learns why.
 std::shared_ptr<FileUse> useOf(const QString &path);
 
+// Closes a file that is about to be replaced, whoever in this program uses it: Windows shares replace none
+// that is open.
+void letGo(const QString &path);
+
+// fcntl(), which also makes a writing lock out of a reading one where the server does not: Windows shares
+// refuse that with EACCES, while others' locks are EAGAIN. The reading lock goes first, and comes back if the
+// writing one is refused.
+int fcntlOnShares(int file, int command, ...);
+
 } // namespace archive
