@@ -231,15 +231,14 @@ QString ComprimiERipara(const QString &path) {
 
 QString RiparaArchivio(const QString &path) {
     const archive::SoleUse alone(path);
-    QString made;
+    QString made; // named as the archive layer's own, which clears such files
     {
-        QTemporaryFile work(path +
-                            ".nuovo-XXXXXX"); // named as the archive layer's own, which clears such files
+        QTemporaryFile work(path + ".nuovo-XXXXXX");
         work.setAutoRemove(false);
         if (!work.open()) fail(Error::ReadOnly, "Impossibile scrivere nella cartella di " + path);
         made = work.fileName();
     }
-    const auto end = qScopeGuard([&] { QFile::remove(made); });
+    const auto clearing = qScopeGuard([&] { QFile::remove(made); });
     const archive::Recovery recovery = archive::recover(path, ArchivioModello(), made);
     const auto db = archive::Database::open(made);
     complete(*db);

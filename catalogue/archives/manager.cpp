@@ -178,7 +178,8 @@ private:
 
     // Runs work on the files and shows what they are then.
     void change(const QString &tag, const std::function<void()> &work, const QString &selected = {}) {
-        if (Esegui("frmManArc!" + tag, work)) RicaricaFiles(selected);
+        Esegui("frmManArc!" + tag, work);
+        RicaricaFiles(selected);
     }
 
     void open() {

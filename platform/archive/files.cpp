@@ -107,10 +107,11 @@ void NewFile::commit() {
     settle(target_);
     letGo(target_);
     if (!rename(path_, target_)) {
-        // Where the old file is gone this one is all there is: it takes a name that nobody clears.
         const QFileInfo old(target_);
-        const QString kept = old.path() + '/' + path_.section('.', -1) + ' ' + old.fileName();
-        if (old.exists() || !rename(path_, kept)) fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+        if (old.exists()) fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+        // This one is all there is now: it takes a name that nobody clears.
+        QString kept = old.path() + '/' + path_.section('.', -1) + ' ' + old.fileName();
+        if (!rename(path_, kept)) kept = path_;
         path_.clear();
         renameInTime(kept, target_);
     }

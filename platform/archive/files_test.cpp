@@ -202,8 +202,7 @@ TEST_F(FilesTest, AWindowsShareLosesNoArchive) {
         compactBeside(99);
         ADD_FAILURE() << "the name is taken";
     } catch (const Error &error) {
-        const QString kept = error.description.section(' ', -2);
-        EXPECT_EQ(count(kept), items);
+        EXPECT_EQ(count(error.description.section(' ', -2)), items);
     }
     ::close(backup);
 }

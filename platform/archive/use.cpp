@@ -22,9 +22,7 @@ public:
     FileUse(const FileUse &) = delete;
     FileUse &operator=(const FileUse &) = delete;
 
-    void close() {
-        if (descriptor >= 0) ::close(std::exchange(descriptor, -1));
-    }
+    void close() { ::close(std::exchange(descriptor, -1)); }
 
     // False when another program has a lock that does not allow this one. A file system without locks allows
     // everything.
@@ -42,21 +40,19 @@ public:
 
     const dev_t device;
     const ino_t inode;
-    int descriptor; // -1: closed, of no use to anybody any more
+    int descriptor; // -1: closed, as the file is being replaced
     int alone = 0;  // how many want it for themselves
 };
 
 static std::shared_ptr<FileUse> find(const QString &path, bool *isNew) {
     static std::vector<std::weak_ptr<FileUse>> uses;
-    std::erase_if(uses, [](const auto &use) {
-        const auto known = use.lock();
-        return !known || known->descriptor < 0;
-    });
+    std::erase_if(uses, [](const auto &use) { return use.expired(); });
     const QByteArray name = QFile::encodeName(path);
     struct stat status = {};
     if (::stat(name, &status) != 0 || !S_ISREG(status.st_mode)) return nullptr;
     for (const auto &known : uses)
-        if (auto use = known.lock(); use && use->device == status.st_dev && use->inode == status.st_ino)
+        if (auto use = known.lock();
+            use && use->descriptor >= 0 && use->device == status.st_dev && use->inode == status.st_ino)
             return use;
     int descriptor = ::open(name, O_RDWR | O_CLOEXEC);
     if (descriptor < 0) descriptor = ::open(name, O_RDONLY | O_CLOEXEC);
