@@ -189,20 +189,19 @@ TEST_F(FilesTest, CompactsInPlace) {
 TEST_F(FilesTest, AWindowsShareLosesNoArchive) {
     isShare = true;
     const auto end = qScopeGuard([] { isShare = false; });
-    compact(source, source);
-    EXPECT_EQ(count(source), items);
-    const auto compactBeside = [&](int seconds) {
-        backup = ::open(QFile::encodeName(source), O_RDONLY);
+    for (const int seconds : {0, 9, 99}) {
+        const QString target = folder.filePath(QString::number(seconds));
+        ASSERT_TRUE(QFile::copy(model, target));
+        backup = seconds ? ::open(QFile::encodeName(target), O_RDONLY) : -1;
         backupSeconds = seconds;
-        compact(source, source);
-    };
-    compactBeside(9);
-    EXPECT_EQ(count(source), items);
-    try {
-        compactBeside(99);
-        ADD_FAILURE() << "the name is taken";
-    } catch (const Error &error) {
-        EXPECT_EQ(count(error.description.section(' ', -2)), items);
+        QString found = target;
+        try {
+            copy(source, target);
+        } catch (const Error &error) {
+            found = error.description.section(' ', -2);
+        }
+        EXPECT_EQ(found == target, seconds < 10);
+        EXPECT_EQ(count(found), items);
     }
     ::close(backup);
 }
