@@ -54,6 +54,10 @@ protected:
         });
         window->DBRefresh();
     }
+    // As another person does who has the archive open.
+    void storeElsewhere(const QString &query) {
+        EXPECT_EQ(sql("DROP VIEW " + query + "; CREATE VIEW " + query + " AS SELECT 1 AS ID"), "");
+    }
     QString pdfText(const QString &file) {
         QProcess reader;
         reader.start("pdftotext", {"-layout", "-enc", "UTF-8", file, "-"});
@@ -92,6 +96,7 @@ TEST_F(Analysis, ReportsPrintTheListAsItIsFilteredAndSorted) {
         ASSERT_EQ(files->count(), 2);
         EXPECT_EQ(files->item(0)->text() + ", " + files->item(1)->text(), "Elenco, Schede complete");
         picture(dialog, "frmReport");
+        storeElsewhere("Q_REP_0");
         press(dialog, "cmdStampa");
         press(dialog, "cmdEsci");
         EXPECT_FALSE(dialog->isVisible());
@@ -200,6 +205,7 @@ TEST_F(Analysis, GroupsAreCountedAndSummed) {
         picture(dialog, "frmGruppi");
         FilePrinter printing;
         printing.file = folder.filePath("gruppi.pdf");
+        storeElsewhere("Q_GRUPPI_STEP1");
         press(dialog, "cmdStampa");
         const QString text = pdfText(printing.file);
         EXPECT_TRUE(text.contains("Libri per Genere"));
@@ -273,6 +279,7 @@ TEST_F(Analysis, TheChartShowsTheLastCalculation) {
                 press(chart, "cmdStampa");
                 press(chart, "cmdEsci");
             });
+            storeElsewhere("Q_GRUPPI_STEP2");
             press(dialog, "cmdGrafico");
             return pdfText(printing.file);
         };
@@ -374,6 +381,7 @@ TEST_F(Analysis, ListsOfSeveralCollections) {
         FilePrinter printing;
         printing.file = folder.filePath("elenco.pdf");
         ASSERT_TRUE(QFile::rename(reports() + "ELEMLTPo.RPT", reports() + "elemltpo.rpt"));
+        storeElsewhere("Q_ELENCHI_MULTIPLI_STEP2");
         press(dialog, "cmdStampa");
         const QString text = pdfText(printing.file);
         EXPECT_TRUE(text.contains("Posizione: Cantina d'Ada"));

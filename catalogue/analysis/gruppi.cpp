@@ -28,14 +28,15 @@ private:
     QLayout *comandi();
     void elabora();
     void Ricalcola();
-    bool creaQuery();
+    std::function<bool()> queryScelte() const;
     void mostraGruppi(const archive::RecordsetPtr &groups);
     void colonne();
     void disegna();
     void StartFlash() { forms::startFlash(cmdElabora, Qt::red, 400); }
 
     const int collection = session().iRacCorrente;
-    QString calcolato, sottotitolo; // what the last calculation was, for chart and report
+    QString calcolato, sottotitolo;  // what the last calculation was, for chart and report
+    std::function<bool()> creaQuery; // stores its queries: others who have the archive open store theirs
     forms::DataCombo *cboCampo;
     QRadioButton *optTuttiRecord, *optSeleRecord, *optQta, *optVal;
     forms::Grid *grd;
@@ -104,7 +105,9 @@ QLayout *frmGruppi::comandi() {
     auto *row = new QHBoxLayout;
     cmdElabora = addButton(row, "cmdElabora", "E&labora    ", "lists", "", [this] { elabora(); });
     cmdElabora->setDefault(true);
-    const auto print = [this](bool preview) { StampaAnalisi("gruppi.rpt", sottotitolo, preview, this); };
+    const auto print = [this](bool preview) {
+        StampaAnalisi("gruppi.rpt", creaQuery, sottotitolo, preview, this);
+    };
     cmdAnteprima =
         addButton(row, "cmdAnteprima", "", "preview", "Anteprima di stampa", [print] { print(true); });
     cmdStampa = addButton(row, "cmdStampa", "&Stampa    ", "print", "", [print] { print(false); });
@@ -137,6 +140,7 @@ void frmGruppi::elabora() {
 
 void frmGruppi::Ricalcola() {
     colonne();
+    creaQuery = queryScelte();
     if (!creaQuery()) return;
     calcolato = "per " + cboCampo->text();
     sottotitolo = aRaccolte[collection].caption + " " + calcolato;
@@ -155,19 +159,19 @@ void frmGruppi::colonne() {
     grd->insertColumn(4, {}, {}, 1000, "##0.0%");
 }
 
-bool frmGruppi::creaQuery() {
-    const auto &database = session().dbArchivio;
+std::function<bool()> frmGruppi::queryScelte() const {
     const QString filter =
         optSeleRecord->isChecked() ? session().clauses[size_t(collection)].filter : QString();
     const QString field = sqlColumn(collection, aCampi[collection][cboCampo->value().toInt()]);
-    return bCreaQueryDef("Q_GRUPPI_STEP1", "SELECT * FROM " + aRaccolte[collection].query + filter,
-                         database) &&
-           bCreaQueryDef("Q_GRUPPI_STEP2",
-                         "SELECT " + field +
-                             " AS TabID,  Count(Main.ID) AS TotQuantita,  Sum(Valore) AS TotValore  FROM "
-                             "Q_GRUPPI_STEP1  GROUP BY " +
-                             field + " ORDER BY " + field,
-                         database);
+    const QString records = "SELECT * FROM " + aRaccolte[collection].query + filter;
+    const QString groups = "SELECT " + field +
+                           " AS TabID,  Count(Main.ID) AS TotQuantita,  Sum(Valore) AS TotValore  FROM "
+                           "Q_GRUPPI_STEP1  GROUP BY " +
+                           field + " ORDER BY " + field;
+    return [records, groups, database = session().dbArchivio] {
+        return bCreaQueryDef("Q_GRUPPI_STEP1", records, database) &&
+               bCreaQueryDef("Q_GRUPPI_STEP2", groups, database);
+    };
 }
 
 void frmGruppi::mostraGruppi(const archive::RecordsetPtr &groups) {
@@ -197,6 +201,7 @@ void frmGruppi::disegna() {
         aRaccolte[collection].caption + ": " + (byQuantity ? "quantita' " : "valore ") + calcolato;
     frmGrafico chart(this);
     Esegui("frmGrafici!bDisegnaGrafico", [&] {
+        if (!creaQuery()) return;
         const auto groups = session().dbArchivio->snapshot("SELECT * FROM Q_GRUPPI_STEP3");
         if (chart.bDisegnaGrafico(title, groups, "Desc", byQuantity ? "TotQuantita" : "TotValore", false))
             chart.showModal();

@@ -43,7 +43,8 @@ private:
     void Stampa(bool bAnteprima);
     void StartFlash() { forms::startFlash(cmdElabora, Qt::red, 400); }
 
-    QString sCampoCorrente; // column of the last calculation
+    QString sCampoCorrente;          // column of the last calculation
+    std::function<bool()> creaQuery; // stores its query
     forms::DataCombo *cboCampo, *cboFiltro;
     QRadioButton *optTutti, *optUno;
     std::array<QCheckBox *, 7> chkRac;
@@ -169,12 +170,11 @@ void frmInfoAcc::Ricalcola() {
     grd->insertColumn(3, {}, "Descrizione", 4300);
     grd->insertColumn(4, {}, "Valore", 1200, "#,##0");
 
-    const auto &database = session().dbArchivio;
-    if (!bCreaQueryDef("Q_ELENCHI_MULTIPLI_STEP2",
-                       "SELECT * FROM Q_ELENCHI_MULTIPLI_STEP1" + filtro() + " ORDER BY " + scelta().column +
-                           ", TipoRac",
-                       database))
-        return;
+    const auto database = session().dbArchivio;
+    const QString items =
+        "SELECT * FROM Q_ELENCHI_MULTIPLI_STEP1" + filtro() + " ORDER BY " + scelta().column + ", TipoRac";
+    creaQuery = [=] { return bCreaQueryDef("Q_ELENCHI_MULTIPLI_STEP2", items, database); };
+    if (!creaQuery()) return;
     database->runQuery("Q_AggiornaTitoliRiviste");
     elenca(database->snapshot("SELECT * FROM Q_ELENCHI_MULTIPLI_STEP2"));
 }
@@ -205,7 +205,7 @@ void frmInfoAcc::elenca(const archive::RecordsetPtr &items) {
 }
 
 void frmInfoAcc::Stampa(bool bAnteprima) {
-    StampaAnalisi("ELEMLT" + sCampoCorrente.left(2) + ".RPT", {}, bAnteprima, this);
+    StampaAnalisi("ELEMLT" + sCampoCorrente.left(2) + ".RPT", creaQuery, {}, bAnteprima, this);
 }
 
 } // namespace

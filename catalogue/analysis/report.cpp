@@ -76,7 +76,8 @@ bool frmReport::scegli(const QString &refusal) {
 }
 
 void frmReport::Anteprima() {
-    if (!reports::bEseguiReport(reports::Output::Preview, sReportName, sDatabaseName, this, sSottotitolo))
+    if (!bCreaQuery() ||
+        !reports::bEseguiReport(reports::Output::Preview, sReportName, sDatabaseName, this, sSottotitolo))
         return;
     bAnteprimaAperta = true;
     reports::waitForPreview();
@@ -84,7 +85,8 @@ void frmReport::Anteprima() {
 }
 
 void frmReport::Stampa() {
-    reports::bEseguiReport(reports::Output::Printer, sReportName, sDatabaseName, this, sSottotitolo);
+    if (bCreaQuery())
+        reports::bEseguiReport(reports::Output::Printer, sReportName, sDatabaseName, this, sSottotitolo);
 }
 
 bool frmReport::cancelled() {
@@ -92,13 +94,15 @@ bool frmReport::cancelled() {
     return !bAnteprimaAperta;
 }
 
-void StampaAnalisi(const QString &reportFile, const QString &subtitle, bool bAnteprima, QWidget *owner) {
+void StampaAnalisi(const QString &reportFile, const std::function<bool()> &bCreaQuery,
+                   const QString &subtitle, bool bAnteprima, QWidget *owner) {
     frmReport form(owner);
     form.sDatabaseName = sPercorsoApp(session().sArchivioCorrente);
     const QDir folder(sPercorsoApp(reportFolder(scfIni("Report"))));
     // File names are matched without regard to case, which the file system does not do.
     form.sReportName = folder.filePath(folder.entryList({reportFile}, QDir::Files).value(0, reportFile));
     form.sSottotitolo = subtitle;
+    form.bCreaQuery = bCreaQuery;
     bAnteprima ? form.Anteprima() : form.Stampa();
 }
 
@@ -106,10 +110,12 @@ void MostraStampe() {
     if (!mainWindow()->Salva()) return;
     Esegui("frmMain!FileStampe", [] {
         const QString collection = QString::number(session().iRacCorrente);
-        if (!bCreaQueryDef("Q_REP_" + collection, session().listSource(session().iRacCorrente),
-                           session().dbArchivio))
-            return;
+        const QString list = session().listSource(session().iRacCorrente);
         frmReport form(mainWindow()->window());
+        form.bCreaQuery = [&, database = session().dbArchivio] {
+            return bCreaQueryDef("Q_REP_" + collection, list, database);
+        };
+        if (!form.bCreaQuery()) return;
         form.sDatabaseName = sPercorsoApp(session().sArchivioCorrente);
         form.Carica(scfIni("REPORT_" + collection));
         form.showModal();

@@ -4,6 +4,8 @@
 #include "catalogue/core/ini.h"
 #include "platform/forms/forms.h"
 
+#include <functional>
+
 class QListWidget;
 
 namespace catalogue {
@@ -15,6 +17,9 @@ public:
     QString sReportName;   // path of the report file to run
     QString sDatabaseName; // path of the archive that it reads
     QString sSottotitolo;  // printed below its title
+    // Stores the query that it reads: before each report, as others who have the archive open store theirs
+    // under the same name.
+    std::function<bool()> bCreaQuery;
 
     // Lists the report files that a section of the settings names.
     void Carica(const IniSezione &settings);
@@ -35,6 +40,7 @@ private:
 };
 
 // Previews or prints a report file of the common report folder over the open archive.
-void StampaAnalisi(const QString &reportFile, const QString &subtitle, bool bAnteprima, QWidget *owner);
+void StampaAnalisi(const QString &reportFile, const std::function<bool()> &bCreaQuery,
+                   const QString &subtitle, bool bAnteprima, QWidget *owner);
 
 } // namespace catalogue

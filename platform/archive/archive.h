@@ -152,7 +152,8 @@ public:
     virtual qlonglong lastInsertId() const = 0;
 
     virtual bool hasObject(const QString &name) const = 0;
-    // Replaces a stored query. A wrong statement throws, and the old query stays.
+    // Replaces a stored query. A wrong statement throws, and the old query stays. One that says the same
+    // already is left alone: nobody waits for another program's writing then.
     virtual void setQuery(const QString &name, const QString &sql) = 0;
     // Runs a stored action query: a view of the changes to make, with a trigger INSTEAD OF INSERT that makes
     // them.

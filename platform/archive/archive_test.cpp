@@ -329,8 +329,10 @@ TEST_F(ArchiveTest, TransactionsAreWholeOrNothing) {
 }
 
 TEST_F(ArchiveTest, StoredQueriesStayReadableElsewhere) {
-    db->setQuery("Q_REP_0", "SELECT * FROM Q_LIB  WHERE (MAIN.Titolo Like '*O''N*' or MAIN.Titolo Like "
-                            "'*rosa*') ORDER BY MAIN.ID DESC ");
+    const QString roses =
+        "SELECT * FROM Q_LIB  WHERE (MAIN.Titolo Like '*O''N*' or MAIN.Titolo Like '*rosa*') "
+        "ORDER BY MAIN.ID DESC ";
+    db->setQuery("Q_REP_0", roses);
     db->setQuery("Q_TOT", "SELECT MAIN.Autore AS TabID,  Count(Main.ID) AS TotQuantita,  Sum(Valore) AS "
                           "TotValore  FROM Q_REP_0  "
                           "GROUP BY MAIN.Autore ORDER BY MAIN.Autore");
@@ -343,6 +345,9 @@ TEST_F(ArchiveTest, StoredQueriesStayReadableElsewhere) {
         EXPECT_EQ(titles(set), "rosa_rossa|La rosa|Fiore|È notte|100% vero");
     EXPECT_EQ(errorOf([&] { db->setQuery("Q_TOT", "SELECT nulla FROM Q_REP_0"); }), Error::General);
     EXPECT_EQ(db->snapshot("SELECT * FROM Q_TOT")->count(), 2);
+    const auto other = Database::open(path);
+    other->transaction([&] { db->setQuery("Q_REP_0", roses); }); // it stands there
+    other->close();
     db->close();
     plain("CREATE TABLE prova AS SELECT * FROM Q_REP_0, Q_TOT");
 }

@@ -39,10 +39,11 @@ public:
     }
 
     void setQuery(const QString &name, const QString &sql) override {
-        const QString statement = connection_->translated(sql).text;
+        const QString view = "CREATE VIEW " + identifier(name) + " AS " + connection_->translated(sql).text;
+        if (connection_->statementOf(name) == view) return;
         connection_->transaction([&] {
             Statement(*connection_, "DROP VIEW IF EXISTS " + identifier(name)).step();
-            Statement(*connection_, "CREATE VIEW " + identifier(name) + " AS " + statement).step();
+            Statement(*connection_, view).step();
             Statement(*connection_, "SELECT * FROM " + identifier(name)); // names that do not exist show now
         });
     }

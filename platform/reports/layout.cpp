@@ -57,12 +57,11 @@ Mark Layout::first() const {
 // ---- Values ------------------------------------------------------------------------------------------
 
 double Layout::columnTotal(const QString &field) const {
-    if (!totals_.contains(field))
-        totals_[field] = database_
-                             ->value("SELECT Sum(" + archive::bracketed(field) + ") FROM " +
-                                     archive::bracketed(report_.query))
-                             .toDouble();
-    return totals_[field];
+    if (totals_.contains(field)) return totals_[field];
+    double &total = totals_[field];
+    for (int record = 0; record < records_; ++record)
+        total += rows_->fieldAt(record, field).toDouble();
+    return total;
 }
 
 QString Layout::format(const Column &column, const QVariant &value) const {

@@ -64,8 +64,9 @@ struct Reports : testing::Test {
         return path;
     }
     // The PDF's text, a page each.
-    QStringList pdfPages(const QString &reportText) {
+    QStringList pdfPages(const QString &reportText, const QString &meanwhile = {}) {
         reports::Document document(report(reportText), archive);
+        sql(meanwhile);
         const QString file = folder.filePath("prova.pdf");
         EXPECT_TRUE(reports::writePdf(document, file));
         QProcess reader;
@@ -169,7 +170,9 @@ TEST_F(Reports, NumbersStayWholeInNarrowColumns) {
 TEST_F(Reports, SharesAddUpAndAnEmptyTotalHasNone) {
     addRows(4);
     const QString file = "titolo = Quote\ndati = Elenco\n[colonne]\nCod|Codice|50\nValore|%|50|quota|somma\n";
-    EXPECT_EQ(all(pdfPages(file).join('\n'), "([\\d,]+%)"),
+    EXPECT_EQ(all(pdfPages(file, "DROP VIEW Elenco; CREATE VIEW Elenco AS SELECT * FROM COSE WHERE ID = 1")
+                      .join('\n'),
+                  "([\\d,]+%)"),
               (QStringList{"40,0%", "10,0%", "20,0%", "30,0%", "100,0%"}));
     sql("UPDATE COSE SET Valore = 0");
     EXPECT_TRUE(all(pdfPages(file).join('\n'), "([\\d,]+%)").isEmpty());
