@@ -23,6 +23,7 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QScreen>
 #include <QStatusBar>
 #include <QTabWidget>
@@ -269,6 +270,11 @@ QWidget *frmMain::createRecordBar() {
 }
 
 void frmMain::Avvia() {
+    // A remote desktop may take the screen away first, and Qt calls exit() then. What belongs to a thread
+    // ends before all that writing needs. After an ordinary end there is no window.
+    static thread_local const auto written = qScopeGuard([] {
+        if (auto *window = dynamic_cast<frmMain *>(mainWindow())) window->ScriviTutto();
+    });
     resize(forms::pixels(14400), forms::pixels(9300));
     placeWindow();
 

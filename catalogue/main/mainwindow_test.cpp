@@ -43,6 +43,14 @@ protected:
         if (QWidget *list = QApplication::activePopupWidget()) list->close(); // a lookup field opened it
     }
     void type(const QString &text) { QTest::keyClicks(QApplication::focusWidget(), text); }
+    // A program of its own, which runs one of the disabled tests below.
+    void startChild(QProcess &program, const QString &test) {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("SCF_TEST_ARCHIVE", path);
+        program.setProcessEnvironment(environment);
+        program.start(QCoreApplication::applicationFilePath(),
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=" + test});
+    }
     template <class T> T *find(const QString &name) { return window->findChild<T *>(name); }
     void press(const QString &button) { ProgramTest::press(window.get(), button); }
     int count() { return window->list()->count(); }
@@ -954,6 +962,27 @@ TEST_F(Program, ALogoutFindsWhatWasTypedInAnyWindow) {
     press("cmdSubRac");
 }
 
+TEST_F(Program, WhatIsTypedIsWrittenWhenTheScreenGoes) {
+    window->close();
+    QProcess program;
+    startChild(program, "*LosesItsScreen");
+    ASSERT_TRUE(program.waitForFinished(60000));
+    EXPECT_EQ(program.exitCode(), 7) << program.readAllStandardError().toStdString();
+    EXPECT_EQ(sql("SELECT Titolo, Valore, DtaAcq FROM MAIN WHERE ID = 1"), "Ultima|1500.0|35322");
+    start();
+}
+
+TEST(Child, DISABLED_LosesItsScreen) {
+    forms::Answers user;
+    frmMain window;
+    ASSERT_TRUE(window.bApriDB(Apertura::Percorso, qEnvironmentVariable("SCF_TEST_ARCHIVE"), true));
+    window.Avvia();
+    for (const auto &[field, text] :
+         {std::pair("txtTitolo", "Ultima"), {"txtValore", "1.500"}, {"txtDtaAcq", "31-12-"}})
+        window.findChild<QLineEdit *>(field)->setText(text);
+    exit(7); // as Qt does
+}
+
 // An archive from elsewhere, whose list never ends.
 TEST_F(Program, EscapeEndsALongFirstQueryAndTheNextStartDoesNotRepeatIt) {
     const auto noted = [] {
@@ -988,11 +1017,7 @@ TEST_F(Program, KilledWhileItCreatesItemsLeavesNoHalfOne) {
     window->close();
     for (int round = 0; round < 6; ++round) {
         QProcess program;
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("SCF_TEST_ARCHIVE", path);
-        program.setProcessEnvironment(environment);
-        program.start(QCoreApplication::applicationFilePath(),
-                      {"--gtest_also_run_disabled_tests", "--gtest_filter=*CreatesForEver"});
+        startChild(program, "*CreatesForEver");
         QByteArray output;
         while (!output.contains("created")) {
             ASSERT_TRUE(program.waitForReadyRead(60000)) << output.toStdString();

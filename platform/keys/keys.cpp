@@ -146,7 +146,11 @@ QPointer<Watch> current; // goes with the application
 
 } // namespace
 
+// As in Xlib.h, whose macros have the names of Qt's events.
+extern "C" int (*XSetIOErrorHandler(int (*)(struct _XDisplay *)))(struct _XDisplay *);
+
 void preferX() {
+    qAddPreRoutine([] { XSetIOErrorHandler(nullptr); }); // GTK, which some desktops bring, has set its own
     static constexpr char Choice[] = "QT_QPA_PLATFORM";
     if (!qEnvironmentVariableIsSet("WAYLAND_DISPLAY") || !qEnvironmentVariableIsEmpty(Choice)) return;
     qputenv(Choice, "xcb;wayland");

@@ -11,7 +11,8 @@ namespace keys {
 
 // Called before the QApplication is made. On Wayland Qt knows no window's place and hears of no logout:
 // clicks choose what nobody sees, and what is being typed is lost. So the program goes by way of X where
-// there is one, unless the person has chosen otherwise. Programs that it starts choose for themselves.
+// there is one, unless the person has chosen otherwise. Programs that it starts choose for themselves. When X
+// goes before the program does, exit() is called on every desktop, and there is time to write.
 void preferX();
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
