@@ -6,6 +6,7 @@
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
 
+#include <QAccessible>
 #include <QLabel>
 #include <QListWidget>
 #include <QPushButton>
@@ -83,6 +84,9 @@ TEST_F(Program, MovesThroughAllCollectionsByTabAndKey) {
             forms::Field *field = window->recordForm().field(i);
             ASSERT_TRUE(field) << aCampi[collection][i].control.toStdString();
             EXPECT_TRUE(panel->widget(aCampi[collection][i].page)->isAncestorOf(field->widget()));
+            const auto *spoken = QAccessible::queryAccessibleInterface(field->widget());
+            EXPECT_NE(spoken->relations(QAccessible::Label).isEmpty(), aCampi[collection][i].kind != "CHK")
+                << "a screen reader could not say which field it is: " << i;
         }
     }
     EXPECT_TRUE(user.messages.isEmpty()) << user.messages.join('\n').toStdString();

@@ -91,6 +91,7 @@ void addField(QBoxLayout *box, const Cell &cell, QWidget *page, const FormContex
     const bool wide =
         kind == "CBO" || cell.size.startsWith('*') || (kind == "TXTSTR" && cell.size.toInt() > shortText);
     box->addWidget(widget, wide ? 1 : 0);
+    if (cell.label.isEmpty()) widget->setAccessibleName(aCampi[form.collection][index].caption);
 
     QToolButton *button = nullptr;
     if (kind == "CBO") {
@@ -187,6 +188,7 @@ void CreaPagina(QWidget *page, const FormContext &form, const QStringList &rows)
         box->addStretch(0);
     }
     if (!fills) grid->setRowStretch(int(rows.size()), 1);
+    forms::nameFields(page);
 }
 
 QList<QWidget *> OrdineTabulazione(const FormContext &form) {

@@ -101,6 +101,8 @@ void frmFiltro::createRow(int i, QGridLayout *grid) {
     row.cboAltro->setObjectName("cboAltro" + suffix);
     row.cbpCampo->setObjectName("cbpCampo" + suffix);
     row.cboCondizione->setObjectName("cboCondizione" + suffix);
+    row.cbpCampo->setAccessibleName("Campo");
+    row.cboCondizione->setAccessibleName("Condizione");
     row.cboAltro->setRows({{"", 0}, {"e..", 1}, {"o..", 2}});
     int column = 0;
     for (QWidget *control :

@@ -18,6 +18,7 @@ ValueBox::ValueBox(const QString &suffix, QWidget *parent)
       txtDtaValore(new forms::DateEdit), chkValore(new forms::CheckBox({})) {
     const auto add = [&](QWidget *control, const char *name) {
         control->setObjectName(name + suffix);
+        control->setAccessibleName("Valore");
         addWidget(control);
     };
     add(cboValore, "cboValore");

@@ -387,6 +387,10 @@ private:
 // here.
 QString ink(QColor colour);
 
+// Screen readers call a field by the label right before it, or by its accessible name where it has no label
+// of its own. For what lies in no dialog: those see to it when they show.
+void nameFields(QWidget *page);
+
 // Around a page that may get less room than it needs; the field in use is always in sight.
 QScrollArea *scrollable(QWidget *page);
 

@@ -3,9 +3,11 @@
 #include "platform/forms/answers.h"
 
 #include <QAbstractItemView>
+#include <QAccessible>
 #include <QApplication>
 #include <QClipboard>
 #include <QHeaderView>
+#include <QLabel>
 #include <QMenuBar>
 #include <QPushButton>
 #include <QScreen>
@@ -948,6 +950,24 @@ TEST(Dialog, HasAnOwnerAlsoWhileNoWindowIsActive) {
     asking.show();
     QApplication::setActiveWindow(nullptr);
     EXPECT_EQ(activeOwner(), &asking);
+}
+
+TEST(Dialog, TellsScreenReadersWhatItsFieldsAreCalled) {
+    Dialog dialog("frmProva", "Prova");
+    auto *column = new QVBoxLayout(&dialog);
+    auto *first = new DataCombo, *second = new DataCombo;
+    second->setAccessibleName("Tipo");
+    for (QWidget *widget : {(QWidget *)new QLabel("Rossi & figli"), (QWidget *)first, (QWidget *)second})
+        column->addWidget(widget);
+    for (int shown = 0; shown < 2; ++shown) {
+        dialog.show();
+        for (const auto &[list, name] : {std::pair(first, "Rossi & figli"), {second, "Tipo"}}) {
+            const auto labels = QAccessible::queryAccessibleInterface(list)->relations(QAccessible::Label);
+            ASSERT_EQ(labels.size(), 1);
+            EXPECT_EQ(labels[0].first->text(QAccessible::Name), name);
+        }
+        dialog.hide();
+    }
 }
 
 TEST(Dialog, ScrollsToTheFieldInUseWhereTheScreenIsTooSmall) {

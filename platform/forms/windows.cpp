@@ -5,6 +5,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QMenu>
@@ -130,6 +131,26 @@ QString ink(QColor colour) {
     return colour.name();
 }
 
+void nameFields(QWidget *page) {
+    for (QLabel *label : page->findChildren<QLabel *>()) {
+        const QObjectList &siblings = label->parent()->children();
+        auto *next = qobject_cast<QWidget *>(siblings.value(siblings.indexOf(label) + 1));
+        const bool isField = qobject_cast<QLineEdit *>(next) || qobject_cast<QComboBox *>(next) ||
+                             qobject_cast<QPlainTextEdit *>(next);
+        if (!isField || label->buddy() || label->text().isEmpty()) continue;
+        label->setText(label->text().replace('&', "&&")); // it made no access key, and makes none now
+        label->setBuddy(next);
+    }
+    // Of a list Qt tells no other name than its label.
+    for (auto *list : page->findChildren<QComboBox *>()) {
+        if (list->accessibleName().isEmpty()) continue;
+        auto *label = new QLabel(list->accessibleName(), list->parentWidget());
+        label->hide();
+        label->setBuddy(list);
+        list->setAccessibleName({});
+    }
+}
+
 QScrollArea *scrollable(QWidget *page) {
     auto *area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);
@@ -190,6 +211,7 @@ void Dialog::reject() {
 void Dialog::showEvent(QShowEvent *event) {
     for (auto *button : findChildren<QPushButton *>())
         if (!button->isDefault()) button->setAutoDefault(false);
+    nameFields(this);
     QDialog::showEvent(event);
 }
 
