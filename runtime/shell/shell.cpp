@@ -35,10 +35,15 @@
 namespace shell {
 namespace {
 
-// In the user's own runtime folder, which no other user can enter.
+// In the user's own runtime folder, which no other user can enter. Each screen has its own, or windows would
+// come up where the person does not sit; as a number, since a socket's name has to be short.
 QString socketName() {
-    QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    return folder + '/' + QCoreApplication::applicationName().toLower();
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
+    QByteArray screen = qgetenv("DISPLAY");
+    if (screen.isEmpty()) screen = qgetenv("WAYLAND_DISPLAY");
+    if (screen.endsWith(".0")) screen.chop(2); // :0 and :0.0 are one
+    return folder + '/' + QCoreApplication::applicationName().toLower() + '-' +
+           QString::number(qChecksum(screen));
 }
 
 // The solution beside the program, with or without its extension.
@@ -330,7 +335,7 @@ void Shell::end() {
     if (QThread::currentThread()->loopLevel() > 0) QCoreApplication::exit();
 }
 
-// ---- One program for each user
+// ---- One program for each user at each screen
 
 void Shell::listen() {
     m_server = std::make_unique<QLocalServer>();

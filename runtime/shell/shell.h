@@ -16,7 +16,8 @@ class QLocalServer;
 namespace shell {
 using namespace commands;
 
-// Hands files to a program of this user that runs already. False: there is none, and this one is the first.
+// Hands files to a program of this user that runs already at this screen. False: there is none, and this one
+// is the first.
 bool handToRunning(const QStringList &files);
 
 bool isForKiosk(); // whether the program is made to show its solution alone on the whole screen

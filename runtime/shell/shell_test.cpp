@@ -345,9 +345,13 @@ TEST(Shell, ComesBackToWhereItWasLeft) {
 }
 
 TEST(Shell, ASecondStartHandsItsFilesOver) {
+    qputenv("DISPLAY", ":7");
     Program program(People);
     const std::string other = program.path() + ".altro.TB3";
     ASSERT_EQ(maker::make("field Altro text\nrecord\n  Altro: qui\n", other), "");
+    qputenv("DISPLAY", "localhost:10.0");
+    EXPECT_FALSE(handToRunning({QString::fromStdString(other)})) << "its window would come up elsewhere";
+    qputenv("DISPLAY", ":7.0");
     ASSERT_TRUE(handToRunning({QString::fromStdString(other)}));
     EXPECT_TRUE(QTest::qWaitFor([] { return openDocuments().size() == 2; }, 20000));
     EXPECT_EQ(program.value("Altro"), "qui");
