@@ -56,11 +56,13 @@ void markChoiceAgain(const QObject &closed) {
     QMetaObject::invokeMethod(list, mark, Qt::QueuedConnection);
 }
 
-// As Qt tells of it: by a press that widgets do not get, and by the double click that they get in its place.
-struct SecondClick : QMouseEvent {
-    SecondClick(const QMouseEvent &press, Type type) : QMouseEvent(press) {
+// Not to be judged again. Of the second of two Qt tells by a press that widgets do not get, and by the double
+// click that they get in its place.
+struct Judged : QMouseEvent {
+    Judged(const QMouseEvent &press, Type type, bool isSecond) : QMouseEvent(press) {
         t = type;
-        m_doubleClick = true;
+        m_doubleClick = isSecond;
+        m_source = Qt::MouseEventSynthesizedByApplication;
     }
 };
 
@@ -79,8 +81,10 @@ public:
     bool eventFilter(QObject *object, QEvent *event) override {
         switch (event->type()) {
         case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::MouseMove:
             return object->isWindowType() &&
-                   isUnseenSecond(static_cast<QWindow &>(*object), static_cast<QMouseEvent &>(*event));
+                   isSentAnew(static_cast<QWindow &>(*object), static_cast<QMouseEvent &>(*event));
         case QEvent::KeyRelease:
             released_ = static_cast<QKeyEvent *>(event)->key();
             releasedAt_ = static_cast<QKeyEvent *>(event)->timestamp();
@@ -118,26 +122,36 @@ private:
     QPointF place_;
 
     // Newer versions of Qt see a double click only where both presses come to one window. What the first one
-    // has opened, or what lies behind a list that it has closed, would take the second for a first.
-    bool isUnseenSecond(QWindow &window, const QMouseEvent &press) {
-        if (press.source() == Qt::MouseEventSynthesizedByApplication) return false; // passed on
+    // has opened, or what lies behind a list that it has closed, would take the second for a first. Of taps
+    // older versions make none, newer ones one of any two, however far apart.
+    bool isSentAnew(QWindow &window, const QMouseEvent &mouse) {
+        if (mouse.source() == Qt::MouseEventSynthesizedByApplication) return false; // passed on
         const QStyleHints &hints = *QGuiApplication::styleHints();
+        const bool isTap = mouse.source() == Qt::MouseEventSynthesizedByQt;
+        const QPointF way = mouse.globalPosition() - place_;
+        const bool isNear =
+            isTap ? std::max(std::abs(way.x()), std::abs(way.y())) <= hints.touchDoubleTapDistance()
+                  : way.manhattanLength() <= 2 * hints.mouseDoubleClickDistance();
+        if (isTap && !isNear) button_ = Qt::NoButton; // the finger drags, or taps elsewhere
+        if (mouse.type() != QEvent::MouseButtonPress)
+            return isTap && mouse.type() == QEvent::MouseButtonDblClick;
         const bool isSecond =
-            clicked_ != &window && press.button() == button_ && press.timestamp() > clickedAt_ &&
-            press.timestamp() - clickedAt_ < quint64(hints.mouseDoubleClickInterval()) &&
-            (press.globalPosition() - place_).manhattanLength() <= 2 * hints.mouseDoubleClickDistance();
+            (isTap || clicked_ != &window) && mouse.button() == button_ && mouse.timestamp() > clickedAt_ &&
+            mouse.timestamp() - clickedAt_ < quint64(hints.mouseDoubleClickInterval()) && isNear;
         if (!isSecond) {
             clicked_ = &window;
-            button_ = press.button();
-            clickedAt_ = press.timestamp();
-            place_ = press.globalPosition();
+            button_ = mouse.button();
+            clickedAt_ = mouse.timestamp();
+            place_ = mouse.globalPosition();
+        } else if (isTap) {
+            button_ = Qt::NoButton; // a third one is a first again
         }
-        if (!isSecond || isSecondClick(press)) return false;
+        if (!isTap && (!isSecond || isSecondClick(mouse))) return false;
         const QPointer<QWindow> there(&window);
-        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonDblClick}) {
-            SecondClick second(press, type);
-            if (there) qApp->notify(there, &second);
-        }
+        Judged press(mouse, QEvent::MouseButtonPress, isSecond),
+            twice(mouse, QEvent::MouseButtonDblClick, true);
+        qApp->notify(there, &press);
+        if (isSecond && there) qApp->notify(there, &twice);
         return true;
     }
 };

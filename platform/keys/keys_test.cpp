@@ -171,3 +171,44 @@ TEST(Keys, TheSecondOfTwoClicksIsOneInAnotherWindowToo) {
         QTest::lastMouseTimestamp += 1000;
     }
 }
+
+TEST(Keys, TwoTapsAreADoubleClickOnlyInOnePlace) {
+    keys::watch();
+    struct Window : QWidget {
+        int once = 0, twice = 0;
+        void mousePressEvent(QMouseEvent *) override { ++once; }
+        void mouseDoubleClickEvent(QMouseEvent *) override { ++twice; }
+    } window;
+    window.resize(300, 200);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
+    const auto tap = [&](QPoint at, QPoint draggedTo) {
+        QTest::touchEvent(&window, screen.get()).press(1, at);
+        QTest::touchEvent(&window, screen.get()).move(1, draggedTo);
+        QTest::touchEvent(&window, screen.get()).release(1, draggedTo);
+        QTest::qWait(5); // their times differ
+    };
+    const QPoint elsewhere(200, 150), first(50, 50), near(57, 42), below(50, 68);
+    struct {
+        const char *what;
+        std::vector<std::pair<QPoint, QPoint>> taps; // and where the finger is lifted
+        int once, twice;
+    } const cases[] = {
+        {"two", {{first, first}, {near, near}}, 1, 1},
+        {"three", {{first, first}, {first, first}, {first, first}}, 2, 1},
+        {"rows", {{first, first}, {below, below}, {first, first}}, 3, 0},
+        {"drags", {{first, below}, {first, below}}, 2, 0},
+    };
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(20000); // on a busy machine, too
+    for (const auto &[what, taps, once, twice] : cases) {
+        tap(elsewhere, elsewhere);
+        window.once = window.twice = 0;
+        for (const auto &[at, lifted] : taps)
+            tap(at, lifted);
+        EXPECT_EQ(window.once, once) << what;
+        EXPECT_EQ(window.twice, twice) << what;
+    }
+    QApplication::setDoubleClickInterval(usual);
+}

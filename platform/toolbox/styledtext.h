@@ -277,7 +277,8 @@ public:
     // to the ends of the line (left, right) and of the text (up, down; CommandKey).
     void QTEKey(uint8_t character, int modifiers = 0);
     // Twice: a word, three times: a paragraph. The callbacks that follow the mouse may end the record.
-    void QTEClick(Point16 point, bool extend = false);
+    // `isSecond`: of two, however far apart, as taps may be.
+    void QTEClick(Point16 point, bool extend = false, bool isSecond = false);
     void QTEIdle();     // lets the caret blink
     void QTEActivate(); // shows caret and selection
     void QTEDeactivate();

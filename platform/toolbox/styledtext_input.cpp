@@ -128,20 +128,20 @@ std::pair<int, int> EditRecord::State::unitAt(int position) const {
     return {position, position + 1};
 }
 
-void EditRecord::State::countClick(Point16 point) {
+void EditRecord::State::countClick(Point16 point, bool isSecond) {
     const QStyleHints *hints = QGuiApplication::styleHints();
     const bool again = lastClick.isValid() && lastClick.elapsed() <= hints->mouseDoubleClickInterval() &&
-                       isNear(point, clickPoint);
+                       (isSecond || isNear(point, clickPoint));
     clicks = again ? clicks % 3 + 1 : 1;
     clickPoint = point;
     lastClick.restart();
 }
 
-void EditRecord::QTEClick(Point16 point, bool extend) {
+void EditRecord::QTEClick(Point16 point, bool extend, bool isSecond) {
     State &s = *d;
     s.calculate();
     if (s.info.scrolling && point.h >= s.view.right) return s.control(State::TrackClick, point);
-    s.countClick(point);
+    s.countClick(point, isSecond);
     s.caretShown = true;
     s.blink.restart();
     const Place clicked = s.placeAt(s.uprightPoint(point));

@@ -99,7 +99,7 @@ struct EditRecord::State {
     void arrow(uint8_t arrow, int modifiers);
     void erase(uint8_t key);
     std::pair<int, int> unitAt(int position) const;
-    void countClick(Point16 point);
+    void countClick(Point16 point, bool isSecond);
 
     // ---- Drawing
     void paint(const QRect &upright);

@@ -341,7 +341,10 @@ TEST_F(StyledTextTest, FollowingTheMouseSurvivesTheEndOfItsRecord) {
 }
 
 TEST_F(StyledTextTest, MousePlacesTheCaretAndSelects) {
-    const Point16 inLibro{int16_t(leftOf(5) + 1), 25};
+    const Point16 inLibro{int16_t(leftOf(5) + 1), 25}, beside{int16_t(inLibro.h + 7), 25};
+    edit.QTEClick(inLibro);
+    edit.QTEClick(beside, false, true); // two taps
+    EXPECT_EQ(edit.QTEGetSelRange(), Range(3, 8));
     edit.QTEClick(inLibro);
     EXPECT_EQ(edit.QTEGetSelRange(), Range(5, 5));
     edit.QTEClick(inLibro); // again at once: the word, then the paragraph

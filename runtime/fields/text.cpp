@@ -493,7 +493,7 @@ void ActiveEdit::click(const MousePress &press) {
     if (e.kind == Edit::Menu) return openMenu();
     if (e.kind == Edit::Container && press.clicks == 2) return openContents();
     if (dragFrom(press) || !e.text || e.kind != Edit::Typed) return;
-    e.text->QTEClick(press.at, press.modifiers & ShiftKey);
+    e.text->QTEClick(press.at, press.modifiers & ShiftKey, press.clicks == 2);
     if (press.clicks == 2 && text() && e.isValue()) selectBesideWords();
     e.undo.clicked = true;
     tellTyping(Typing::Moved);
