@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QAbstractItemView>
+#include <QAccessible>
 #include <QComboBox>
 #include <QDialog>
 #include <QGroupBox>
@@ -12,6 +13,7 @@
 #include <QStyleHints>
 #include <QWindow>
 #include <algorithm>
+#include <dlfcn.h>
 
 namespace keys {
 
@@ -200,3 +202,17 @@ void passClick(const QPointF &pressed, const QMouseEvent &release) {
 }
 
 } // namespace keys
+
+// A screen reader asks for the word or sentence at the end of a text, and Qt would look for it for ever: it
+// is the last one. Qt's own widgets ask here, as a program's functions go before those of its libraries. In a
+// file of its own this one might not be linked, since no line of the program calls it.
+QString QAccessibleTextInterface::textAtOffset(int offset, QAccessible::TextBoundaryType unit, int *start,
+                                               int *end) const {
+    using Replaced =
+        QString (*)(const QAccessibleTextInterface *, int, QAccessible::TextBoundaryType, int *, int *);
+    static const auto replaced = reinterpret_cast<Replaced>(dlsym(
+        RTLD_NEXT, "_ZNK24QAccessibleTextInterface12textAtOffsetEiN11QAccessible16TextBoundaryTypeEPiS2_"));
+    const bool isPart = unit == QAccessible::WordBoundary || unit == QAccessible::SentenceBoundary;
+    if (isPart && (offset == -1 || offset == characterCount())) offset = characterCount() - 1;
+    return replaced(this, offset, unit, start, end);
+}

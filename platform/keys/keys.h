@@ -1,5 +1,6 @@
 // Keys that are held down. Qt takes many of their repeats for new presses, the more the busier the machine
-// is. And clicks, which are lost on X11 beside an open menu or list, and on Wayland go astray.
+// is. And clicks, which are lost on X11 beside an open menu or list, and on Wayland go astray. Programs that
+// are linked with this folder also answer screen readers where Qt would look for a word for ever.
 #pragma once
 
 class QEvent;

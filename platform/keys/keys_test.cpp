@@ -1,12 +1,14 @@
 #include "platform/keys/keys.h"
 
 #include <QAbstractItemView>
+#include <QAccessible>
 #include <QAction>
 #include <QDialog>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSpinBox>
 #include <QTest>
 #include <QVBoxLayout>
 #include <QWindow>
@@ -211,4 +213,16 @@ TEST(Keys, TwoTapsAreADoubleClickOnlyInOnePlace) {
         EXPECT_EQ(window.twice, twice) << what;
     }
     QApplication::setDoubleClickInterval(usual);
+}
+
+TEST(Keys, AScreenReaderGetsTheLastWordOfAText) {
+    QLineEdit name("Mario Rossi");
+    QSpinBox year;
+    year.setRange(0, 2099);
+    year.setValue(1999);
+    for (const auto &[field, word] : {std::pair<QWidget *, QString>(&name, "Rossi"), {&year, "1999"}}) {
+        QAccessibleTextInterface *text = QAccessible::queryAccessibleInterface(field)->textInterface();
+        int start, end;
+        EXPECT_EQ(text->textAtOffset(text->characterCount(), QAccessible::WordBoundary, &start, &end), word);
+    }
 }
