@@ -48,7 +48,10 @@ QByteArray nameOf(const QPageSize &paper, const Papers &papers) {
     constexpr double Same = 5; // points, as the server has it
     const auto nearest = std::ranges::min_element(
         papers.known, {}, [&](const Papers::Paper &each) { return differs(each.size); });
-    if (differs(nearest->size) < Same) return name.startsWith("Custom.") ? nearest->name : name;
+    // Qt has words of its own for some papers, as TabloidExtra: with these the usual paper would be taken.
+    const bool isOnlyQts = name.startsWith("Custom.") ||
+                           (name == QPageSize::key(paper.id()).toLatin1() && !pwgMediaForPPD(name));
+    if (differs(nearest->size) < Same) return isOnlyQts ? nearest->name : name;
     const QSizeF free = paper.size(QPageSize::Point).expandedTo(papers.least).boundedTo(papers.most);
     if (differs(free) >= Same) return {};
     return "Custom." + QByteArray::number(free.width()) + 'x' + QByteArray::number(free.height());

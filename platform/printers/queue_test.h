@@ -15,18 +15,20 @@ namespace printers {
 class TestQueue {
 public:
     // The first is the computer's choice, and says nothing of its paper. The other one has labels 4 inches
-    // wide and 2 high, and takes others of 1 to 5 inches.
+    // wide and 2 high and sheets of 12 by 18, and takes others of 1 to 5 inches.
     static constexpr const char *Name = "Prova", *Other = "Etichette";
 
     TestQueue() {
         const QByteArray root = folder.path().toUtf8();
         QDir(folder.path()).mkdir("jobs"); // what it does not know there, the server removes
         QDir(folder.path()).mkdir("ppd");
-        write("ppd/Etichette.ppd", "*PPD-Adobe: \"4.3\"\n*cupsFilter: \"application/pdf 0 -\"\n"
-                                   "*OpenUI *PageSize: PickOne\n*PageSize Larga: \"\"\n*CloseUI: *PageSize\n"
-                                   "*PaperDimension Larga: \"288 144\"\n*CustomPageSize True: \"\"\n"
-                                   "*ParamCustomPageSize Width: 1 points 72 360\n"
-                                   "*ParamCustomPageSize Height: 2 points 72 360\n");
+        write("ppd/Etichette.ppd",
+              "*PPD-Adobe: \"4.3\"\n*cupsFilter: \"application/pdf 0 -\"\n"
+              "*OpenUI *PageSize: PickOne\n*PageSize Larga: \"\"\n*PageSize ARCHB: \"\"\n"
+              "*CloseUI: *PageSize\n*PaperDimension Larga: \"288 144\"\n"
+              "*PaperDimension ARCHB: \"864 1296\"\n*CustomPageSize True: \"\"\n"
+              "*ParamCustomPageSize Width: 1 points 72 360\n"
+              "*ParamCustomPageSize Height: 2 points 72 360\n");
         write("cupsd.conf",
               "Listen " + root +
                   "/socket\nWebInterface No\nBrowsing Off\nDefaultAuthType None\n"

@@ -713,6 +713,7 @@ TEST(Paper, AJobNamesOnlyPaperThatItsPrinterHas) {
                  {queue.Other, {595, 842}, "", "595.000000 842"},
                  {queue.Other, {288, 144, {}}, "custom_4x2in_4x2in", "288.000000 144"},
                  {queue.Other, {144, 288, {}, true}, "custom_4x2in_4x2in", "144.000000 288"},
+                 {queue.Other, {864, 1296}, "na_arch-b_12x18in", "864.000000 1296"},
                  {queue.Other, {200, 361, {}}, "Custom.200x360", "200.000000 361"},
                  {queue.Other, {200, 400, {}}, "", "200.000000 400"}};
     for (const auto &[printer, sheet, media, page] : cases) {
