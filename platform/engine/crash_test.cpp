@@ -340,6 +340,22 @@ TEST_F(TwoFiles, AJournalThatBeginsWithZerosNeedsNoCommonFile) {
     }
 }
 
+// As it stays where another person's program died and the flush was taken back.
+TEST_F(TwoFiles, AJournalThatCannotBeRemovedIsEmptied) {
+    writeFile(folder / "a-journal", std::string(600, '\0'));
+    for (const char *name : {"a", "a-journal"})
+        chmod((folder / name).c_str(), 0666);
+    chmod((folder / ".").c_str(), 0555);
+    EXPECT_EQ(resultOf(inChild([&] {
+                  Cursor a;
+                  if (getuid() == 0 && setuid(65534) != 0) return 1; // root removes everything
+                  return -open(folder / "a", false, a);
+              })),
+              0);
+    chmod((folder / ".").c_str(), 0700);
+    EXPECT_EQ(std::filesystem::file_size(folder / "a-journal"), 0u);
+}
+
 // Another person may write this one, and cannot look into the folder of the other one.
 TEST_F(TwoFiles, AFlushIsNotTakenForWholeWhereItsCommonFileCannotBeSeen) {
     const std::string own = folder / "own";

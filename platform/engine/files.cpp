@@ -140,11 +140,12 @@ Error check(const std::string &path, std::string *version) {
     return tryLock(file.fd, F_RDLCK, path);
 }
 
-// What crashed while it wrote the file that lay there before must not be played into this one.
+// What crashed while it wrote the file that lay there before must not be played into this one. Some folders
+// let nobody remove another person's journal: who may write it empties it.
 Error dropForeignJournal(const Head &head, const std::string &journal) {
     const Bytes begin = beginOfJournal(journal);
     if (begin.empty() || head.foreignJournal() != begin || unlink(journal.c_str()) == 0) return kOk;
-    return fileError(errno, journal);
+    return truncate(journal.c_str(), 0) == 0 ? kOk : fileError(errno, journal);
 }
 
 Error replaceFile(const std::string &from, const std::string &to) {
