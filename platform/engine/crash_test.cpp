@@ -537,11 +537,41 @@ int replaceOnFullDisk(const std::string &path) {
     return open(path, true, file) == kOk && file.exists(codes({1})) ? 0 : 3;
 }
 
+// Every page that is changed adds to the journal, which has no room from the beginning.
+int changeMuchOnFullDisk(const std::string &path) {
+    signal(SIGXFSZ, SIG_IGN);
+    Cursor file;
+    if (create(path, "", file)) return 1;
+    const auto change = [&](char to) {
+        Transaction transaction(file);
+        for (int i = 0; i < 20000; ++i)
+            file.put(codes({2}) + element(number(i)), Bytes(900, to));
+        return transaction.commit();
+    };
+    if (!change('a') || flush(file)) return 2;
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = 10 << 20;
+    setrlimit(RLIMIT_FSIZE, &limit);
+    const auto written = [] {
+        std::ifstream counts("/proc/self/io");
+        std::string name;
+        int64_t bytes = 0;
+        while (counts >> name >> bytes && name != "wchar:") {
+        }
+        return bytes;
+    };
+    const int64_t before = written();
+    if (!change('b')) return 3;
+    return written() - before < 100 << 20 ? 0 : 4;
+}
+
 TEST(Crash, AFullDiskLosesNothing) {
     TestFolder folder;
     EXPECT_EQ(resultOf(inChild([&] { return fillDisk(folder / "a"); })), 0);
     EXPECT_EQ(resultOf(inChild([&] { return reserveNothing(), fillDisk(folder / "c"); })), 0);
     EXPECT_EQ(resultOf(inChild([&] { return replaceOnFullDisk(folder / "b"); })), 0);
+    EXPECT_EQ(resultOf(inChild([&] { return changeMuchOnFullDisk(folder / "d"); })), 0);
 }
 
 // Damaged files

@@ -181,11 +181,13 @@ public:
             waiting_.resize(std::max(waiting_.size(), place + count - onDisk));
             std::memcpy(&waiting_[place], from + onDisk, count - onDisk);
         }
-        if (waiting_.size() > kMostWaiting) writeWaiting();
+        // A full disk is tried again once there is as much more, not for each page.
+        if (waiting_.size() > most_) most_ = writeWaiting() ? kMostWaiting : 2 * waiting_.size();
         return SQLITE_OK;
     }
 
     bool writeWaiting() {
+        if (waiting_.empty()) return true;
         size_t done = 0;
         while (done < waiting_.size()) {
             ssize_t n = pwrite(fd_, &waiting_[done], waiting_.size() - done, written_ + off_t(done));
@@ -240,11 +242,12 @@ private:
 
     static constexpr size_t kMostWaiting = 16 << 20;
     int fd_;
-    sqlite3_int64 written_ = 0; // bytes of the journal on disk
-    std::string waiting_;       // those behind them
-    std::string folder_;        // a name in it, while it is still to be synced
-    std::string common_;        // bound to it
-    bool named_ = false;        // at the journal's end
+    sqlite3_int64 written_ = 0;  // bytes of the journal on disk
+    std::string waiting_;        // those behind them
+    size_t most_ = kMostWaiting; // of them
+    std::string folder_;         // a name in it, while it is still to be synced
+    std::string common_;         // bound to it
+    bool named_ = false;         // at the journal's end
 };
 
 struct JournalFile {
