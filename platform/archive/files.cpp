@@ -60,6 +60,12 @@ bool rename(const QString &from, const QString &to) {
     return ::rename(QFile::encodeName(from), QFile::encodeName(to)) == 0;
 }
 
+// In one step, while the lock still keeps others from the old file: whoever opened it before it is gone would
+// write for nobody. Shares in the network cannot.
+bool exchange(const QString &a, const QString &b) {
+    return ::renameat2(AT_FDCWD, QFile::encodeName(a), AT_FDCWD, QFile::encodeName(b), RENAME_EXCHANGE) == 0;
+}
+
 // The name of a file that is gone is refused as long as another program reads that one.
 void renameInTime(const QString &from, const QString &to) {
     for (int seconds = 0; QFile::exists(to) || !rename(from, to); ++seconds) {
@@ -102,9 +108,7 @@ NewFile::~NewFile() {
     QFile::remove(path_ + "-journal");
 }
 
-void NewFile::commit() {
-    if (!flush(path_)) fail(Error::General, "Impossibile completare la scrittura di " + target_);
-    settle(target_);
+void NewFile::replaceTarget() {
     letGo(target_);
     if (!rename(path_, target_)) {
         const QFileInfo old(target_);
@@ -116,6 +120,13 @@ void NewFile::commit() {
         renameInTime(kept, target_);
     }
     path_.clear();
+}
+
+void NewFile::commit() {
+    if (!flush(path_)) fail(Error::General, "Impossibile completare la scrittura di " + target_);
+    settle(target_);
+    // ~NewFile removes the old file then, under this one's former name.
+    if (!QFileInfo(target_).isFile() || !exchange(path_, target_)) replaceTarget();
     flush(QFileInfo(target_).absolutePath()); // not every file system can; the file is in place all the same
 }
 

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,6 +33,18 @@ int rename(const char *from, const char *to) noexcept {
                 return -1;
             }
     return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+// Shares cannot do that. Elsewhere nobody may open the old file meanwhile.
+static bool wasKept = false;
+int renameat2(int, const char *from, int, const char *to, unsigned how) noexcept {
+    errno = EINVAL;
+    if (isShare) return -1;
+    const int other = ::open(to, O_RDONLY);
+    struct flock lock = {.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0, .l_pid = 0};
+    wasKept = ::fcntl(other, F_OFD_SETLK, &lock) != 0;
+    ::close(other);
+    return int(::syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, how));
 }
 
 unsigned sleep(unsigned) {
@@ -184,6 +197,8 @@ TEST_F(FilesTest, CompactsInPlace) {
     compact(source, source);
     EXPECT_LT(QFile(source).size(), before / 4);
     EXPECT_EQ(count(source), 100);
+    EXPECT_TRUE(wasKept) << "whoever opens the old file now writes for nobody";
+    EXPECT_EQ(QDir(folder.path()).entryList({"*.nuovo-*"}), QStringList());
 }
 
 TEST_F(FilesTest, AWindowsShareLosesNoArchive) {

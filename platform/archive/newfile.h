@@ -22,6 +22,8 @@ public:
     void commit();
 
 private:
+    void replaceTarget();
+
     QString target_, path_;
     SoleUse alone_;
 };
