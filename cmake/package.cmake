@@ -67,7 +67,7 @@ function(package NAME)
     target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
     add_test(NAME ${NAME} COMMAND ${NAME}_test)
     set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
-      "QT_QPA_PLATFORM=offscreen;LANG=${TEST_LANGUAGE};ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
+      "QT_QPA_PLATFORM=offscreen;LC_ALL=${TEST_LANGUAGE};ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
   endif()
   foreach(bench ${benches})
     get_filename_component(program ${bench} NAME_WE)

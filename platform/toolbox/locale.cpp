@@ -506,9 +506,12 @@ bool TextToTime(std::string_view text, int32_t &seconds, const IntlFormats &form
 
 Text Intl_XlatString(DataType type, const IntlFormats &from, const IntlFormats &to, std::string_view text) {
     Text out(text);
-    if (type == NumberType) {
-        for (char &c : out) {
-            if (c == from.decimalSeparator)
+    if (type == NumberType &&
+        (from.decimalSeparator != to.decimalSeparator || from.thousandsSeparator != to.thousandsSeparator)) {
+        const size_t point = decimalPoint(text, from);
+        for (size_t i = 0; i < out.size(); ++i) {
+            char &c = out[i];
+            if (i == point || c == from.decimalSeparator)
                 c = to.decimalSeparator;
             else if (c == from.thousandsSeparator && c != ' ')
                 c = to.thousandsSeparator;

@@ -203,6 +203,11 @@ TEST(Locale, TimesAsTyped) {
 TEST(Locale, TextsMoveBetweenConventions) {
     const IntlFormats us = american();
     EXPECT_EQ(Intl_XlatString(NumberType, italian, us, "L. 1.234,5"), "L, 1,234.5");
+    EXPECT_EQ(Intl_XlatString(NumberType, italian, us, "12.50"), "12.50") << "by the numeric keypad";
+    IntlFormats french = italian;
+    french.thousandsSeparator = ' ';
+    EXPECT_EQ(Intl_XlatString(NumberType, italian, french, "12.50"), "12,50");
+    EXPECT_EQ(Intl_XlatString(NumberType, italian, italian, "12.50"), "12.50");
     EXPECT_EQ(Intl_XlatString(DateType, italian, us, "31/12/2001"), "12/31/01");
     EXPECT_EQ(Intl_XlatString(DateType, italian, us, "5/2001"), "5/2001");
     EXPECT_EQ(Intl_XlatString(DateType, italian, us, "boh"), "boh");

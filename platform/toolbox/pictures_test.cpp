@@ -137,7 +137,7 @@ TEST(Pictures, DamagedOnesDoNoHarm) {
         for (int round = 0; round < 4000; ++round) {
             Bytes damaged = whole;
             for (int i = 0; i < 1 + round % 4; ++i) {
-                static constexpr char Extremes[] = {0, 1, 127, -128, -1};
+                static constexpr char Extremes[] = {0, 1, 127, '\x80', '\xFF'};
                 damaged[random() % damaged.size()] = random() % 2 ? char(random()) : Extremes[random() % 5];
             }
             if (random() % 4 == 0) damaged.resize(random() % damaged.size());

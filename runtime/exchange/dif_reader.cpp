@@ -149,14 +149,25 @@ private:
         return cells;
     }
 
-    // Most programs double the quotes within a text, some do not. At a line's end they end it.
+    // Most programs double the quotes within a text, some do not. At a line's end they end it, unless they
+    // may all be doubled and the text goes on below.
     void readQuotes() {
         size_t count = 1;
         for (; m_file.peek() == QuoteMark; ++count)
             m_file.next();
         const int c = m_file.peek();
-        m_quoted = c != TextFile::LineEnd && c != TextFile::End && c != BetweenRepetitions;
+        m_quoted = c == TextFile::LineEnd ? count % 2 == 0 && goesOnBelow()
+                                          : c != TextFile::End && c != BetweenRepetitions;
         m_value.append((count + m_quoted) / 2, QuoteMark);
+    }
+
+    bool goesOnBelow() {
+        if (m_first == 0) return false; // names have one line
+        const int64_t end = m_file.position();
+        m_file.next();
+        const std::string below = m_file.bytes(3);
+        m_file.seek(end);
+        return !below.empty() && !below.starts_with("0,") && !below.starts_with("1,") && below != "-1,";
     }
 
     CharacterSet m_characters;

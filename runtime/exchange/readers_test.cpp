@@ -205,6 +205,10 @@ TEST(Readers, Dif) {
         {"DIF ", DIF_START DIF_DATA "-1,0\nBOT\n0,12,345\nV\n", "n12,345/"},
         {"DIF ", DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"due\nrighe\"\n1,0\nsenza\n-1,0\nEOD\n",
          "due\nrighe|senza/"},
+        {"DIF ",
+         DIF_START DIF_DATA "-1,0\nBOT\n1,0\n\"al \"\"bar\"\"\r\n3 \"\"te\"\"\r\n\"\n0,1\nV\n"
+                            "-1,0\nBOT\n1,0\n\"c \"d\"\"\n-1,0\nBOT\n1,0\n\"c \"d\"\"",
+         "al \"bar\"\n3 \"te\"\n|n1/c \"d\"/c \"d\"/"},
         {"DIF ", "TABLE\n0,2\n\"x\"\nVECTORS\n0,2\n\"\"\nTUPLES\n0,2\n\"\"\n" DIF_DATA, "failure 700"},
         {"DIF ", "TABLE\n0,1\n\"x\"\nTUPLES\n0,2\n\"\"\n" DIF_DATA, "failure 700"},
         {"DIF ", "TABLE\n0,1\n", "failure 700"},
@@ -215,12 +219,13 @@ TEST(Readers, Dif) {
     ReaderOptions options;
     options.path =
         put(folder, "a.dif",
-            DIF_START
-            "LABEL\n2,0\n\"Anni\"\nLABEL\n1,0\n\"Nome\"\nSIZE\n1,0\n\"\"\nLABEL\n3,0\n\"No\"\n" DIF_DATA);
+            DIF_START "LABEL\n2,0\n\"Anni "
+                      "\"oggi\"\"\nLABEL\n1,0\n\"Nome\"\nSIZE\n1,0\n\"\"\nLABEL\n3,0\n\"No\"\n" DIF_DATA);
     const auto reader = openRows("DIF ", options);
     ASSERT_TRUE(reader);
     ASSERT_EQ((*reader)->columns().size(), 2u);
     EXPECT_EQ((*reader)->columns()[0].name, "Nome");
+    EXPECT_EQ((*reader)->columns()[1].name, "Anni \"oggi\"");
 }
 
 TEST(Readers, Sylk) {

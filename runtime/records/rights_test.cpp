@@ -295,7 +295,8 @@ TEST(Rights, LookupsTakeNothingThatIsMadeOfHiddenValues) {
 TEST(Summaries, OfMoneyAreMoneyWhateverCameBefore) {
     Solution file;
     const CatalogKey amount = file.data("Importo", NumberType), sum = file.summary("Saldo", 1, amount),
-                     running = file.summary("Progressivo", 1, amount, 1);
+                     running = file.summary("Progressivo", 1, amount, 1),
+                     deviation = file.summary("Scarto", 6, amount);
     RecordCursor first = file.record({{amount, "97"}}), last = file.record({{amount, "-102,99"}});
     EXPECT_EQ(file.get(first, sum), "-5,99");
     EXPECT_EQ(file.get(last, running), "-5,99");
@@ -304,6 +305,10 @@ TEST(Summaries, OfMoneyAreMoneyWhateverCameBefore) {
     EXPECT_EQ(file.get(first, sum), "-5,99");
     EXPECT_EQ(file.set(first, amount, "102,99"), 0);
     EXPECT_EQ(file.get(last, running) + " " + file.get(first, sum), "0 0");
+    EXPECT_EQ(file.get(first, deviation), "145,649854788805");
+    EXPECT_EQ(file.set(first, amount, "12,57") + file.set(last, amount, "12,57"), 0);
+    file.record({{amount, "12,57"}});
+    EXPECT_EQ(file.get(first, deviation), "0");
 }
 
 TEST(Summaries, HaveTheirOwnType) {

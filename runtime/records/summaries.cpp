@@ -177,15 +177,9 @@ private:
             return sums.least;
         case Maximum:
             return sums.most;
-        case Deviation: {
-            // Of nearly equal values little is left here: nothing may be rounded before.
-            const double squares = sums.squares.value(), exact = sums.sum.value(), middle = exact / n;
-            const double variance = options.option ? squares / n - middle * middle
-                                                   : squares / (n - 1) - exact * exact / (n * (n - 1));
-            const double hours = type() == TimeType ? 3600 : 1;
-            return std::sqrt(variance < 0 ? 0 : variance) /
-                   hours; // a little below zero when all values are equal
-        }
+        case Deviation:
+            return std::sqrt(sums.spread() / (n * (options.option ? n : n - 1))) /
+                   (type() == TimeType ? 3600 : 1); // in hours
         case Fraction:
             return sum / total;
         }

@@ -27,6 +27,16 @@ public:
         m_parts[kept++] = number;
         m_count = kept;
     }
+    void addProduct(double a, double b) {
+        const double product = a * b, rest = std::fma(a, b, -product);
+        add(product);
+        if (rest != 0) add(rest);
+    }
+    void addProduct(const ExactSum &a, const ExactSum &b, double sign) {
+        for (size_t i = 0; i < a.m_count; ++i)
+            for (size_t j = 0; j < b.m_count; ++j)
+                addProduct(sign * a.m_parts[i], b.m_parts[j]);
+    }
     // The double nearest to it, however the parts came about.
     double value() const {
         if (m_count == 0) return 0;
@@ -71,13 +81,22 @@ struct Sums {
         const double exact = sum.value();
         return RoundedSum(exact, exact - 2 * negative.value());
     }
+    // The squares of what differs from the mean, times the count. Where the values hardly differ, little is
+    // left of their own squares: nothing may be rounded before.
+    double spread() const {
+        ExactSum spread, times;
+        times.add(double(count));
+        spread.addProduct(squares, times, 1);
+        spread.addProduct(sum, sum, -1);
+        return spread.value();
+    }
     bool isFinite() const { return std::isfinite(squares.value()) && std::isfinite(weighted.value()); }
 
 private:
     void change(double value, double weight, int sign) {
         sum.add(sign * value);
         if (value < 0) negative.add(sign * value);
-        squares.add(sign * (value * value));
+        squares.addProduct(sign * value, value);
         if (weight != 0) weighted.add(sign * (value * weight));
         count += sign;
     }

@@ -605,6 +605,12 @@ script Importa
 script Manca
   capture errors on
   import manca.tab without dialog
+script Ricomincia
+  perform find Anni >0
+  loop
+    exit loop if Stato (ConteggioRecord) = 0
+    delete record without dialog
+  import dati.tab without dialog
 )");
     const std::string beside = solution.document().path().substr(0, solution.document().path().rfind('/'));
     QFile file(QString::fromStdString(beside + "/dati.tab"));
@@ -621,6 +627,9 @@ script Manca
     solution.run("Manca"); // nothing is asked while errors are captured
     EXPECT_EQ(solution.answers.files.size(), 1u);
     EXPECT_EQ(solution.document().recordCount(), 3);
+    solution.answers.stopAt = -1;
+    solution.run("Ricomincia");
+    EXPECT_EQ(solution.shown(), "Gialli 50/") << "the found set is empty by then";
 }
 
 // Whatever a person has chosen before.

@@ -243,11 +243,10 @@ private:
     // Whoever has imported wants to see what came in.
     Failure showNewRecords(bool hadRecords) {
         if (m_filled.records.empty()) return {};
-        if (hadRecords) {
-            Action action;
-            if (Failure failure = showFoundSet(m_document, m_filled.records)) return failure;
-            if (Failure failure = action.commit()) return failure;
-        }
+        const Failure failure = inAction([&] {
+            return hadRecords ? showFoundSet(m_document, m_filled.records) : showAllRecords(m_document);
+        });
+        if (failure) return failure;
         m_call.window->recordsChanged();
         m_call.window->goToRecord(1);
         return {};
