@@ -356,30 +356,29 @@ TEST_F(TwoFiles, AJournalThatCannotBeRemovedIsEmptied) {
     EXPECT_EQ(std::filesystem::file_size(folder / "a-journal"), 0u);
 }
 
-// Another person may write this one, and cannot look into the folder of the other one.
-TEST_F(TwoFiles, AFlushIsNotTakenForWholeWhereItsCommonFileCannotBeSeen) {
+// Both may write the one file; the other one lies in a folder that only its owner may look into.
+TEST_F(TwoFiles, AnotherPersonTakesAFlushBackOnlyWhereItsCommonFileCanBeSeen) {
     const std::string own = folder / "own";
     std::filesystem::create_directory(own);
     ASSERT_EQ(renameFile(folder / "a", own + "/a"), kOk);
+    for (const std::string &shared : {folder / ".", folder / "b"})
+        chmod(shared.c_str(), 0777);
     resultOf(inChild([&] {
         Cursor a, b;
         if (open(own + "/a", false, a) || open(folder / "b", false, b)) return 1;
         allow(100000);
         return change(a, b) ? 0 : 2;
     }));
-    chmod(own.c_str(), 0);
-    for (const std::string &open : {folder / ".", folder / "b"})
-        chmod(open.c_str(), 0777);
-    EXPECT_EQ(resultOf(inChild([&] {
-                  Cursor b;
-                  if (getuid() == 0 && setuid(65534) != 0) return 1; // root sees everything
-                  return -open(folder / "b", false, b);
-              })),
-              -kWriteProtected);
-    chmod(own.c_str(), 0700);
-    Cursor b;
-    ASSERT_EQ(open(folder / "b", false, b), kOk);
-    EXPECT_EQ(found(b, codes({1, 1})), "xxx");
+    for (const bool isSeen : {false, true}) {
+        chmod(own.c_str(), isSeen ? 0755 : 0);
+        EXPECT_EQ(resultOf(inChild([&] {
+                      if (getuid() == 0 && setuid(65534) != 0) return 1; // root sees everything
+                      Cursor b;
+                      if (const Error error = open(folder / "b", false, b)) return -error;
+                      return found(b, codes({1, 1})) == "xxx" ? 0 : 2;
+                  })),
+                  isSeen ? 0 : -kWriteProtected);
+    }
 }
 
 // The program dies without a word once the first file is written: no other one may lack what it names.
