@@ -76,7 +76,8 @@ Error dropCountedJournal(const std::string &path) {
     return kOk;
 }
 
-// A program killed before its first journal counted leaves the common file behind.
+// A program killed before its first journal counted leaves the common file behind. What cannot be read, being
+// another person's, may still need it.
 void removeCommonFiles(const std::string &path) {
     const std::string journal = journalBehindLink(path), own = commonName(journal);
     std::error_code error;
