@@ -150,7 +150,8 @@ public:
     ~Transaction() { takeBack(); }
     void join(const Cursor &cursor); // from now on it also keeps writes to this file
     bool commit();
-    void takeBack(); // at once
+    void takeBack();        // at once
+    size_t written() const; // bytes, in all files: memory keeps them until the end
     Transaction(const Transaction &) = delete;
     Transaction &operator=(const Transaction &) = delete;
 

@@ -136,6 +136,13 @@ void Transaction::takeBack() {
     end(false);
 }
 
+size_t Transaction::written() const {
+    size_t bytes = 0;
+    for (const Part &part : parts_)
+        bytes += part.file->waiting() - part.waiting;
+    return bytes;
+}
+
 bool Transaction::end(bool keep, const std::vector<File *> &together) {
     const std::vector<Part> parts = std::move(parts_);
     parts_.clear();

@@ -67,6 +67,9 @@ public:
     // What memory keeps of a file follows the action: run at once, last one first, when the writes are taken
     // back.
     void whenTakenBack(std::function<void()> undo);
+    // What it has written stays in memory until its end: who works in batches ends one that is full.
+    bool isFull() const { return m_transaction.written() >= room; }
+    static inline size_t room = 32 << 20; // bytes
     Failure commit();
 
 private:

@@ -329,6 +329,29 @@ TEST_F(Exporting, ANewSolutionHasPicturesStylesAndRepetitions) {
     EXPECT_EQ(text.text.styles[0].style.text.face, Face::Bold);
 }
 
+struct Batches : Observer {
+    void changed(const std::vector<Change> &changes) override {
+        most = std::max(most, std::ranges::count(changes, Change::Added, &Change::kind));
+    }
+    int64_t most = 0;
+};
+
+// Memory would not hold hundreds of them.
+TEST_F(Exporting, LargePicturesComeAndGoOneByOne) {
+    for (const char name : {'a', 'b'}) {
+        QFile file(folder.filePath(QChar(name)));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write("\x89PNG" + QByteArray(1 << 20, name));
+    }
+    const size_t room = std::exchange(Action::room, 1 << 20);
+    Batches batches;
+    Document &document = make("Prova.TB3", "field Foto container\ntable Foto\n  a\n  b\n");
+    EXPECT_EQ(std::exchange(batches.most, 0), 1);
+    EXPECT_FALSE(exportRecords(document, request(document, path("Nuova.TB3"), "TBPR"), remarks));
+    EXPECT_EQ(batches.most, 1);
+    Action::room = room;
+}
+
 TEST_F(Exporting, WhatAPasswordHidesStaysEmpty) {
     Document &document =
         make("Prova.TB3", "field Nome text\nfield Paga number\ntable Nome | Paga\n  Anna | 1\n");

@@ -104,7 +104,7 @@ public:
         for (bool more = true; more;) {
             Action action;
             m_batch = {};
-            if (Failure failure = batch(more)) return failure;
+            if (Failure failure = batch(action, more)) return failure;
             if (Failure failure = action.commit()) return failure;
             join(m_filled, m_batch);
             if (Failure failure = more ? makeWay() : Failure()) return failure;
@@ -215,9 +215,9 @@ private:
         return failure ? failure : action.commit();
     }
 
-    Failure batch(bool &more) {
+    Failure batch(const Action &action, bool &more) {
         const int most = m_filled.added + m_filled.changed > 0 ? AtOnce : First;
-        for (int done = 0; done < most && more; ++done) {
+        for (int done = 0; done < most && more && !action.isFull(); ++done) {
             const auto progress = int64_t(m_rows.done() * ProgressSteps);
             m_batch.stopped = m_options.progress && !m_options.progress->step(progress);
             if (m_batch.stopped) more = false;

@@ -52,11 +52,18 @@ public:
 
 private:
     Failure store() {
-        Action action;
-        for (const Row &row : m_waiting)
-            if (Failure failure = store(row)) return failure;
+        for (size_t at = 0; at < m_waiting.size();) {
+            Action action;
+            for (; at < m_waiting.size() && !action.isFull(); ++at)
+                if (Failure failure = store(m_waiting[at])) return failure;
+            const bool wasFull = action.isFull();
+            if (Failure failure = action.commit()) return failure;
+            // What a full disk does not take waits in memory: no more of it.
+            const Document &document = *m_cursor.document();
+            if (wasFull && engine::flush(document.read().cursor)) return engineFailure(document.title());
+        }
         m_waiting.clear();
-        return action.commit();
+        return {};
     }
 
     Failure store(const Row &row) {

@@ -147,8 +147,8 @@ struct LiveField {
 void setLiveField(LiveField *field); // null when none is being edited
 
 // Runs over a list, in its order, and tells how many records were done. One that fails stays as it was, and
-// the run goes on; the last such failure is the answer. Commits every 200 records, so an action must not be
-// open.
+// the run goes on; the last such failure is the answer. Commits every 200 records or sooner, so an action
+// must not be open.
 Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progress,
                           const std::function<Failure(RecordCursor &)> &use);
 

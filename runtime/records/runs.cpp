@@ -22,7 +22,8 @@ Answer<int> forEachRecord(Document &document, const Bytes &list, Progress &progr
     for (size_t at = 0; at < all.size();) {
         Action action;
         bool stopped = false;
-        for (const size_t end = std::min(at + AtOnce, all.size()); at < end && !stopped; ++at) {
+        const size_t end = std::min(at + AtOnce, all.size());
+        for (; at < end && !stopped && !action.isFull(); ++at) {
             stopped = !progress.step(int64_t(at));
             if (stopped) break;
             cursor.place(all[at], int(at));
