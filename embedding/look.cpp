@@ -37,9 +37,8 @@ QImage readPicture(QByteArray bytes) {
     reader.setAutoTransform(true);
     const QSize size = reader.size();
     const bool isLarger = std::max(size.width(), size.height()) > LargestSide;
-    QImage image = isLarger
-                       ? scaling::read(reader, size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio))
-                       : reader.read();
+    QImage image = scaling::read(reader, isLarger ? size.scaled(LargestSide, LargestSide, Qt::KeepAspectRatio)
+                                                  : QSize());
     if (image.isNull()) return image;
     // A photograph's own resolution says nothing of the size in which one wants to see it.
     const int dots = std::max(DotsPerMeter, DotsPerMeter * std::max(image.width(), image.height()) / 800);

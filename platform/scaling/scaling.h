@@ -1,4 +1,4 @@
-// Pictures that are read at another size than their own.
+// Pictures as screens and paper show them, also at another size than their own.
 #pragma once
 
 #include <QImage>
@@ -7,7 +7,8 @@ class QImageReader;
 
 namespace scaling {
 
-// The size is that of the picture as it is stored: the reader may turn it.
-QImage read(QImageReader &reader, QSize size);
+// In the colours of screens, whatever those of the camera are. The size is that of the picture as it is
+// stored: the reader may turn it. Without one the picture keeps its own.
+QImage read(QImageReader &reader, QSize size = {});
 
 } // namespace scaling

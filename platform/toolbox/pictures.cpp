@@ -6,11 +6,13 @@
 #include <QImageReader>
 #include <QPainter>
 
+#include <cmath>
+
 namespace toolbox {
 namespace {
 
 constexpr int MostMegabytes = 800;           // of a picture's dots; a photograph of 40 megapixels takes 160
-constexpr qint64 MostDrawnDots = 16'000'000; // of a drawing
+constexpr double MostDrawnDots = 16'000'000; // of a drawing
 
 struct DrawnKind {
     QSize (*size)(std::string_view);
@@ -35,11 +37,16 @@ struct Reading {
     QImageReader reader;
 };
 
+// A drawing can be of any size, and says itself which one.
+QSize bounded(QSize dots) {
+    const double part = std::sqrt(MostDrawnDots / (double(dots.width()) * dots.height()));
+    return part < 1 ? (QSizeF(dots) * part).toSize().expandedTo({1, 1}) : dots;
+}
+
 QImage drawn(const DrawnKind &kind, std::string_view picture, QSize dots) {
     const QSize size = kind.size(picture);
     if (size.isEmpty()) return {};
-    if (dots.isEmpty()) dots = size;
-    if (qint64(dots.width()) * dots.height() > MostDrawnDots) return {};
+    dots = bounded(dots.isEmpty() ? size : dots);
     QImage image(dots, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
@@ -75,9 +82,11 @@ QImage DecodePicture(std::string_view picture, QSize dots) {
         return {};
     }
     const QSize whole = reading.reader.size(), wanted = reading.isTurned() ? dots.transposed() : dots;
+    if (reading.reader.format().startsWith("svg"))
+        return scaling::read(reading.reader, bounded(dots.isEmpty() ? whole : dots));
     const bool isSmaller = !dots.isEmpty() && whole.isValid() &&
                            (wanted.width() < whole.width() || wanted.height() < whole.height());
-    return isSmaller ? scaling::read(reading.reader, wanted) : reading.reader.read();
+    return scaling::read(reading.reader, isSmaller ? wanted : QSize());
 }
 
 } // namespace toolbox

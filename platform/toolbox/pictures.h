@@ -11,8 +11,8 @@ namespace toolbox {
 
 // As it is shown at 100 %, upright; from its head alone. Empty: no picture that can be read.
 QSize PictureSize(std::string_view picture);
-// With so many dots, or with all that it has. Large photographs are read in the smaller size at once. Null
-// when it is damaged.
+// With so many dots, or with all that it has; drawings also with more. Large photographs are read in the
+// smaller size at once. Null when it is damaged.
 QImage DecodePicture(std::string_view picture, QSize dots = {});
 
 // ---- Drawings: lists of what to draw, in the form 'PICT' and as metafiles of the kind WMF

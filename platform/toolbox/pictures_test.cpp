@@ -2,6 +2,7 @@
 #include "platform/toolbox/pictures.h"
 
 #include <QBuffer>
+#include <QColorSpace>
 #include <QPainter>
 #include <gtest/gtest.h>
 
@@ -97,9 +98,48 @@ TEST(Pictures, DrawingsOfFormerSystems) {
     EXPECT_EQ(today.pixelColor(150, 95).alpha(), 0);
 }
 
+TEST(Pictures, DrawingsOfTodayAreSharpInAnySize) {
+    const Bytes svg = "<svg xmlns='http://www.w3.org/2000/svg' width='20' height='10'>"
+                      "<rect width='10' height='10' fill='red'/></svg>";
+    EXPECT_EQ(DecodePicture(svg).size(), QSize(20, 10));
+    const QImage large = DecodePicture(svg, {2000, 500});
+    ASSERT_EQ(large.size(), QSize(2000, 500));
+    EXPECT_EQ(large.pixelColor(995, 250), QColor(Qt::red));
+    EXPECT_EQ(large.pixelColor(1005, 250).alpha(), 0);
+    const QSize most = DecodePicture(svg, {200'000, 100'000}).size();
+    EXPECT_TRUE(most.width() > 2000 && most.width() < 10'000) << most.width();
+}
+
+QByteArray png(const QImage &image) {
+    QBuffer file;
+    file.open(QIODevice::WriteOnly);
+    image.save(&file, "PNG");
+    return file.data();
+}
+
+TEST(Pictures, PhotographsHaveTheirOwnColours) {
+    QImage photo(30, 20, QImage::Format_ARGB32);
+    photo.fill(QColor(234, 51, 35, 128)); // which phones write for the red of screens
+    const auto red = [](const QByteArray &file, QSize dots) {
+        return DecodePicture(file.toStdString(), dots).pixelColor(5, 5).red();
+    };
+    for (const auto format : {QImage::Format_RGB32, QImage::Format_ARGB32, QImage::Format_RGBA64})
+        for (const QSize dots : {QSize(), QSize(15, 10)}) {
+            QImage stored = photo.convertToFormat(format);
+            const int as = stored.pixelColor(5, 5).red();
+            QByteArray plain = png(stored);
+            EXPECT_NEAR(red(plain, dots), as, 1) << format;
+            plain.insert(33, QByteArray("\0\0\0\4gAMA\0\0\xB1\x8F\x0B\xFC\x61\x05", 16));
+            EXPECT_NEAR(red(plain, dots), as, 1) << format << " without a profile";
+            stored.setColorSpace(QColorSpace::DisplayP3);
+            EXPECT_NEAR(red(png(stored), dots), 255, 3) << format;
+        }
+}
+
 TEST(Pictures, PhotographsAreReadInTheSizeShown) {
     QImage photo(4000, 2000, QImage::Format_RGB32);
-    photo.fill(Qt::blue);
+    photo.fill(QColor(234, 51, 35));
+    photo.setColorSpace(QColorSpace::DisplayP3);
     QBuffer file;
     file.open(QIODevice::WriteOnly);
     photo.save(&file, "JPEG");
@@ -111,7 +151,9 @@ TEST(Pictures, PhotographsAreReadInTheSizeShown) {
                           "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0",
                           36));
     EXPECT_EQ(PictureSize(bytes), QSize(2000, 4000));
-    EXPECT_EQ(DecodePicture(bytes, {100, 200}).size(), QSize(100, 200));
+    const QImage turned = DecodePicture(bytes, {100, 200});
+    EXPECT_EQ(turned.size(), QSize(100, 200));
+    EXPECT_GT(turned.pixelColor(50, 50).red(), 250) << "in its own colours";
 }
 
 TEST(Pictures, SmallerOnesWithAPaletteKeepTheirColours) {
