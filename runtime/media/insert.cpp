@@ -9,6 +9,7 @@
 #include "runtime/windows/menucommands.h"
 
 #include <QBuffer>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -29,6 +30,12 @@ Text nameOf(const std::string &path) {
     return toText(QFileInfo(QString::fromStdString(path)).fileName());
 }
 
+// Whoever cannot read a file knows its kind by the ending only.
+Failure unreadable(const std::string &path) {
+    const Text name = nameOf(path);
+    return QDir::match(PicturePatterns, toQString(name)) ? Failure(DamagedPicture, {}, name) : UnknownPicture;
+}
+
 Answer<Contents> picture(const std::string &path, bool asReference) {
     QFile file(QString::fromStdString(path));
     if (!file.open(QIODevice::ReadOnly)) return Failure(Fail::CannotOpenFile, {}, nameOf(path));
@@ -37,11 +44,11 @@ Answer<Contents> picture(const std::string &path, bool asReference) {
     if (!asReference) {
         const Contents contents = Contents::picture(bytes);
         if (contents.naturalSize().width > 0) return contents;
-        return Failure(contents.part("EPS ") ? NoPreview : DamagedPicture, {}, nameOf(path));
+        return contents.part("EPS ") ? Failure(NoPreview, {}, nameOf(path)) : unreadable(path);
     }
     QSize size = PictureSize(bytes);
     if (size.isEmpty()) size = PostScriptBounds(bytes).size();
-    if (size.isEmpty()) return Failure(DamagedPicture, {}, nameOf(path));
+    if (size.isEmpty()) return unreadable(path);
     ByteWriter record; // its frame and kind
     record.u16(0)
         .u16(0)
@@ -152,7 +159,8 @@ Answer<Contents> contentsOfFile(const std::string &path, bool asReference) {
     case Picture: {
         const Answer<Contents> contents = picture(path, asReference);
         // Of a form that nobody here knows: an object, then.
-        return contents.failed() && contents.failure().code == DamagedPicture ? Answer<Contents>() : contents;
+        const int code = contents.failure().code;
+        return code == DamagedPicture || code == UnknownPicture ? Answer<Contents>() : contents;
     }
     case Sound:
         return soundOrFilm(path, true, asReference);
