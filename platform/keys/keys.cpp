@@ -11,6 +11,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QStyleHints>
+#include <QTextBoundaryFinder>
 #include <QWindow>
 #include <algorithm>
 #include <dlfcn.h>
@@ -203,16 +204,32 @@ void passClick(const QPointF &pressed, const QMouseEvent &release) {
 
 } // namespace keys
 
-// A screen reader asks for the word or sentence at the end of a text, and Qt would look for it for ever: it
-// is the last one. Qt's own widgets ask here, as a program's functions go before those of its libraries. In a
-// file of its own this one might not be linked, since no line of the program calls it.
+// A screen reader asks for the word or sentence at the end of a text, or for the word at its start where that
+// is a sign such as "-", and Qt would look for it for ever. Qt's own widgets ask here, as a program's
+// functions go before those of its libraries. In a file of its own this one might not be linked, since no
+// line of the program calls it.
 QString QAccessibleTextInterface::textAtOffset(int offset, QAccessible::TextBoundaryType unit, int *start,
                                                int *end) const {
     using Replaced =
         QString (*)(const QAccessibleTextInterface *, int, QAccessible::TextBoundaryType, int *, int *);
     static const auto replaced = reinterpret_cast<Replaced>(dlsym(
         RTLD_NEXT, "_ZNK24QAccessibleTextInterface12textAtOffsetEiN11QAccessible16TextBoundaryTypeEPiS2_"));
-    const bool isPart = unit == QAccessible::WordBoundary || unit == QAccessible::SentenceBoundary;
-    if (isPart && (offset == -1 || offset == characterCount())) offset = characterCount() - 1;
-    return replaced(this, offset, unit, start, end);
+    const bool isWord = unit == QAccessible::WordBoundary;
+    const QString all = text(0, characterCount());
+    const int size = int(all.size());
+    if ((!isWord && unit != QAccessible::SentenceBoundary) || size == 0 || offset < -1 || offset > size)
+        return replaced(this, offset, unit, start, end);
+    QTextBoundaryFinder parts(isWord ? QTextBoundaryFinder::Word : QTextBoundaryFinder::Sentence, all);
+    const auto isEdge = [&](int place) {
+        parts.setPosition(place);
+        return place == 0 || place == size ||
+               parts.boundaryReasons() & (QTextBoundaryFinder::StartOfItem | QTextBoundaryFinder::EndOfItem);
+    };
+    *start = offset == -1 || offset == size ? size - 1 : offset; // behind the end it is the last one
+    while (!isEdge(*start))
+        --*start;
+    *end = *start + 1;
+    while (!isEdge(*end))
+        ++*end;
+    return all.mid(*start, *end - *start);
 }

@@ -216,11 +216,12 @@ TEST(Keys, TwoTapsAreADoubleClickOnlyInOnePlace) {
 }
 
 TEST(Keys, AScreenReaderGetsTheLastWordOfAText) {
-    QLineEdit name("Mario Rossi");
+    QLineEdit name("Mario Rossi"), sign("-");
     QSpinBox year;
     year.setRange(0, 2099);
     year.setValue(1999);
-    for (const auto &[field, word] : {std::pair<QWidget *, QString>(&name, "Rossi"), {&year, "1999"}}) {
+    for (const auto &[field, word] :
+         {std::pair<QWidget *, QString>(&name, "Rossi"), {&sign, "-"}, {&year, "1999"}}) {
         QAccessibleTextInterface *text = QAccessible::queryAccessibleInterface(field)->textInterface();
         int start, end;
         EXPECT_EQ(text->textAtOffset(text->characterCount(), QAccessible::WordBoundary, &start, &end), word);
