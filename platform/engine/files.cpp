@@ -160,7 +160,11 @@ Error replaceFile(const std::string &from, const std::string &to) {
         head.setForeignJournal(begin);
         if (Error error = head.write(file.fd)) return error;
     }
-    if (std::rename(from.c_str(), to.c_str()) != 0) return fileError(errno, to);
+    // Shares of Windows remove a file that somebody reads, and refuse its name until he has closed it.
+    for (int tenths = 0; std::rename(from.c_str(), to.c_str()) != 0; ++tenths) {
+        if (errno != EACCES || old == kMissing || tenths == 100) return fileError(errno, to);
+        usleep(100'000);
+    }
     if (isSolution || old == kOk) unlink(journal.c_str());
     syncFolder(to); // its name outlives a power cut
     return kOk;

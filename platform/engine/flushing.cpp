@@ -4,7 +4,6 @@
 #include "platform/engine/overwritten.h"
 #include "platform/engine/vfs.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -87,12 +86,11 @@ bool isOverwritten(const Cursor &cursor) {
 Error File::reserve(std::span<File *const> files) {
     if (files.empty()) return kOk;
     File &file = *files[0];
-    if (file.temporary_) return reserve(files.subspan(1));
     if (!writeJournal(file.db_)) return fail(kDiskFull, file.path_ + ": no room for the journal");
     const off_t size = kHeadSize + file.number("PRAGMA page_count") * kPageSize;
     struct stat info;
-    if (fstat(file.fd_, &info) != 0 || size <= info.st_size) return reserve(files.subspan(1));
-    const int result = enlarge(file.db_, file.fd_, info.st_size, size);
+    if (fstat(file.fd_, &info) != 0) return fileError(errno, file.path_);
+    const int result = size > info.st_size ? enlarge(file.db_, file.fd_, info.st_size, size) : 0;
     const Error error = result == 0 ? reserve(files.subspan(1)) : fileError(result, file.path_);
     if (error) ftruncate(file.fd_, info.st_size); // others may need what there was
     return error;
@@ -108,7 +106,7 @@ Error File::write() {
     if (waiting_ == 0 || depth_ > 0 || isOverwritten()) return kOk;
     resetScans();
     File *const files[] = {this};
-    if (Error error = reserve(files)) return error;
+    if (Error error = temporary_ ? kOk : reserve(files)) return error;
     Error error = run("COMMIT");
     if (error && !sqlite3_get_autocommit(db_)) return error; // the changes still wait
     waiting_ = 0;
