@@ -241,6 +241,18 @@ TEST_F(MediaTest, PicturesMayStayInTheirFiles) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return middle("Foto") == QColor(Qt::blue); }, 20000));
 }
 
+TEST_F(MediaTest, WhatCannotBeReadTellsWhy) {
+    program->click("Foto");
+    constexpr std::pair<const char *, int> Cases[] = {{"a.heic", 707}, {"a.JPG", 708}, {"a.eps", 708}};
+    for (const auto &[name, code] : Cases)
+        for (const int options : {0, 0x800}) {
+            CommandCall call = frontCall();
+            call.file = write(name, "x").toStdString();
+            call.options = options;
+            EXPECT_EQ(perform(Do::InsertPicture, call).code, code) << name;
+        }
+}
+
 // The window goes on while they are read.
 TEST_F(MediaTest, LargePhotographsShowSoon) {
     QImage photo(4000, 2500, QImage::Format_RGB32);
