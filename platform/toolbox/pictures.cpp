@@ -37,7 +37,7 @@ struct Reading {
     QImageReader reader;
 };
 
-// A drawing can be of any size, and says itself which one.
+// A drawing has as many dots as one asks for, up to what memory bears.
 QSize bounded(QSize dots) {
     const double part = std::sqrt(MostDrawnDots / (double(dots.width()) * dots.height()));
     return part < 1 ? (QSizeF(dots) * part).toSize().expandedTo({1, 1}) : dots;
