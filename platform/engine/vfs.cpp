@@ -195,7 +195,7 @@ public:
             if (n <= 0) return false;
             done += size_t(n);
         }
-        if (done > 0 && isShare(fd_) && fdatasync(fd_) != 0) return false;
+        if (isShare(fd_) && fdatasync(fd_) != 0) return false;
         written_ += sqlite3_int64(done);
         waiting_ = {};
         return true;
