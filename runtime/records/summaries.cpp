@@ -93,14 +93,15 @@ public:
     Bytes name() const {
         const bool mayLack = source.readsOthers && ForShowing::isOn();
         return (mayLack ? "?" : "") + std::to_string(source.repetition) + "," +
-               MakeCatalogKey(options.field) + (weighs() ? options.second.field : Bytes());
+               MakeCatalogKey(options.field) +
+               (weighs() ? options.second.field : Bytes(kind() == Deviation ? "^2" : ""));
     }
 
     // Calls `use` with each number of a record and its weight.
     template <class Use> Failure read(const RecordCursor &cursor, Use use) const {
         if (m_column) {
             if (const auto number = numberOf(m_column->at(cursor.record()), type(), m_document.formats()))
-                use(*number, 0.0);
+                use(*number, ownWeight(*number));
             return m_column->failure();
         }
         const int last = m_source->repetitions();
@@ -110,7 +111,7 @@ public:
             if (value.failed()) return value.failure();
             const auto number = numberOf(value, type());
             if (!weighs()) {
-                if (number) use(*number, 0.0);
+                if (number) use(*number, ownWeight(*number));
                 continue;
             }
             // A weight without a value counts for nothing added, but not for repetitions that nobody filled.
@@ -130,7 +131,7 @@ public:
         if (!all && !order.byKey) sortByKey(found = order.records);
         const IntlFormats &formats = m_document.formats();
         const auto add = [&](size_t, size_t, std::string_view text) {
-            if (const auto number = numberOf(text, type(), formats)) use(*number, 0.0);
+            if (const auto number = numberOf(text, type(), formats)) use(*number, ownWeight(*number));
         };
         return readColumns(m_document, {options.field.field},
                            all ? SomeRecords() : SomeRecords(order.byKey ? order.records : found), add);
@@ -156,6 +157,7 @@ public:
 
 private:
     bool weighs() const { return kind() == Average && options.option; }
+    double ownWeight(double number) const { return kind() == Deviation ? number : 0; }
     DataType type() const { return DataType(m_source->definition.dataType); }
     DataType resultType() const {
         const bool typed = kind() == Average || kind() == Minimum || kind() == Maximum;

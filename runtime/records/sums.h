@@ -61,7 +61,7 @@ private:
 using toolbox::RoundedSum;
 
 struct Sums {
-    ExactSum sum, weighted, squares, negative;
+    ExactSum sum, weighted, negative;
     double least = 0, most = 0;
     int64_t count = 0;
     bool knowsExtremes = true; // no longer when one of them was taken
@@ -81,23 +81,25 @@ struct Sums {
         const double exact = sum.value();
         return RoundedSum(exact, exact - 2 * negative.value());
     }
-    // The squares of what differs from the mean, times the count. Where the values hardly differ, little is
-    // left of their own squares: nothing may be rounded before.
+    // The squares of what differs from the mean, times the count, where each value is its own weight. Where
+    // the values hardly differ, little is left of their own squares: nothing may be rounded before.
     double spread() const {
         ExactSum spread, times;
         times.add(double(count));
-        spread.addProduct(squares, times, 1);
+        spread.addProduct(weighted, times, 1);
         spread.addProduct(sum, sum, -1);
         return spread.value();
     }
-    bool isFinite() const { return std::isfinite(squares.value()) && std::isfinite(weighted.value()); }
+    bool isFinite() const {
+        return std::isfinite(sum.value()) && std::isfinite(negative.value()) &&
+               std::isfinite(weighted.value());
+    }
 
 private:
     void change(double value, double weight, int sign) {
         sum.add(sign * value);
         if (value < 0) negative.add(sign * value);
-        squares.addProduct(sign * value, value);
-        if (weight != 0) weighted.add(sign * (value * weight));
+        if (weight != 0) weighted.addProduct(sign * value, weight);
         count += sign;
     }
 };
