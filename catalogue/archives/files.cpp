@@ -247,7 +247,8 @@ QString RiparaArchivio(const QString &path) {
     try {
         archive::compact(made, path);
     } catch (...) {
-        if (QFile::exists(path)) QFile::remove(kept);
+        // Windows shares show a removed file until nobody reads it, but do not open it.
+        if (QFile(path).open(QIODevice::ReadOnly)) QFile::remove(kept);
         throw;
     }
     return reportOf(recovery, kept);

@@ -8,6 +8,7 @@
 #include <QFileInfo>
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace archive {
@@ -56,6 +57,13 @@ bool backUp(sqlite3 *source, sqlite3 *target, const Progress &progress) {
     return goOn;
 }
 
+// On Windows shares a file that somebody still reads is seen until he has closed it, but has no name any
+// more.
+bool isThere(const QString &path) {
+    struct stat info;
+    return ::stat(QFile::encodeName(path), &info) == 0 && info.st_nlink > 0;
+}
+
 bool rename(const QString &from, const QString &to) {
     return ::rename(QFile::encodeName(from), QFile::encodeName(to)) == 0;
 }
@@ -68,7 +76,7 @@ bool exchange(const QString &a, const QString &b) {
 
 // The name of a file that is gone is refused as long as another program reads that one.
 void renameInTime(const QString &from, const QString &to) {
-    for (int seconds = 0; QFile::exists(to) || !rename(from, to); ++seconds) {
+    for (int seconds = 0; isThere(to) || !rename(from, to); ++seconds) {
         if (seconds == 10)
             fail(Error::InUse, "Un altro programma sta ancora usando il vecchio file " + to +
                                    ": il nuovo e' conservato in " + from);
@@ -112,7 +120,7 @@ void NewFile::replaceTarget() {
     letGo(target_);
     if (!rename(path_, target_)) {
         const QFileInfo old(target_);
-        if (old.exists()) fail(Error::ReadOnly, "Impossibile sostituire " + target_);
+        if (isThere(target_)) fail(Error::ReadOnly, "Impossibile sostituire " + target_);
         // This one is all there is now: it takes a name that nobody clears.
         QString kept = old.path() + '/' + path_.section('.', -1) + ' ' + old.fileName();
         if (!rename(path_, kept)) kept = path_;
