@@ -57,8 +57,7 @@ bool backUp(sqlite3 *source, sqlite3 *target, const Progress &progress) {
     return goOn;
 }
 
-// On Windows shares a file that somebody still reads is seen until he has closed it, but has no name any
-// more.
+// Windows shares show a removed file until nobody reads it, but count no name of it.
 bool isThere(const QString &path) {
     struct stat info;
     return ::stat(QFile::encodeName(path), &info) == 0 && info.st_nlink > 0;

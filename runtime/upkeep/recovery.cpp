@@ -6,6 +6,7 @@
 #include "runtime/upkeep/former.h"
 #include "runtime/upkeep/mending.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -45,6 +46,9 @@ bool setAside(const std::string &path, const std::string &damaged) {
 }
 
 void putBack(const std::string &path, const std::string &damaged) {
+    // Shares of Windows show a removed name until nobody reads the file: only the other one stays.
+    struct stat old;
+    if (stat(path.c_str(), &old) == 0 && old.st_nlink < 2 && access(damaged.c_str(), F_OK) == 0) return;
     for (const auto &[first, second] : {std::pair(path, damaged), {journalOf(path), journalOf(damaged)}}) {
         if (access(first.c_str(), F_OK) == 0)
             unlink(second.c_str());
