@@ -68,6 +68,7 @@ void settle(const QString &path) {
 // place, so that the other half is seen again; and no number in use may be given once more.
 void complete(archive::Database &db) {
     db.execute("ATTACH ? AS modello", {ArchivioModello()});
+    db.execute("PRAGMA modello.synchronous = OFF"); // it is only read, and some folders cannot be synced
     db.transaction([&] {
         for (const QString table : {"CFG", "GRDCONFIG"})
             db.execute("INSERT OR IGNORE INTO main." + table + " SELECT * FROM modello." + table);
@@ -167,12 +168,14 @@ void RinominaArchivio(const QString &from, const QString &to) {
     settle(from);
     // A journal left by a former file of that name would be undone in this one.
     if (!QFile::exists(to)) QFile::remove(to + "-journal");
-    if (!QFile::rename(from, to)) fail(Error::ReadOnly, "Impossibile rinominare " + from + " in " + to);
+    if (!alone.change([&] { return QFile::rename(from, to); }))
+        fail(Error::ReadOnly, "Impossibile rinominare " + from + " in " + to);
 }
 
 void EliminaArchivio(const QString &path) {
     const archive::SoleUse alone(path);
-    if (!QFile::remove(path)) fail(Error::ReadOnly, "Impossibile eliminare " + path);
+    if (!alone.change([&] { return QFile::remove(path); }))
+        fail(Error::ReadOnly, "Impossibile eliminare " + path);
     QFile::remove(path + "-journal");
 }
 

@@ -176,6 +176,9 @@ public:
     ~SoleUse();
     SoleUse(const SoleUse &) = delete;
     SoleUse &operator=(const SoleUse &) = delete;
+    // Renames or removes the file by `work`, which answers false when it was refused. VirtualBox refuses it
+    // in its folders while the file is open: then it is closed, and `work` done once more without the lock.
+    bool change(const std::function<bool()> &work) const;
 
 private:
     std::shared_ptr<FileUse> use_;

@@ -352,6 +352,20 @@ TEST_F(ArchiveTest, StoredQueriesStayReadableElsewhere) {
     plain("CREATE TABLE prova AS SELECT * FROM Q_REP_0, Q_TOT");
 }
 
+TEST_F(ArchiveTest, AnArchiveThatWasReplacedWhileOpenTellsWhatToDo) {
+    const QString old = path + ".old";
+    if (std::rename(qPrintable(path), qPrintable(old)) != 0)
+        GTEST_SKIP() << "some folders of Windows keep what is open";
+    ASSERT_TRUE(QFile::copy(old, path));
+    try {
+        db->execute("UPDATE MAIN SET Titolo = 'x'");
+        ADD_FAILURE() << "written to a file that is gone";
+    } catch (const Error &error) {
+        EXPECT_EQ(error.kind, Error::ReadOnly);
+        EXPECT_TRUE(error.description.contains("riavviare")) << error.what();
+    }
+}
+
 TEST_F(ArchiveTest, ClosingEndsEveryRecordset) {
     const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB"), other = set->clone();
     int told = 0;

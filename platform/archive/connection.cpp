@@ -20,6 +20,9 @@ const Meaning meanings[] = {
     {SQLITE_CORRUPT, Error::Damaged, "L'archivio e' danneggiato"},
     {SQLITE_BUSY, Error::InUse, "L'archivio e' in uso da un altro programma"},
     {SQLITE_LOCKED, Error::InUse, "L'archivio e' in uso"},
+    {SQLITE_READONLY_DBMOVED, Error::ReadOnly,
+     "L'archivio e' stato sostituito da un altro programma mentre era aperto: chiudere e riavviare il "
+     "programma"},
     {SQLITE_READONLY, Error::ReadOnly,
      "L'archivio non puo' essere modificato: il file o la cartella sono di sola lettura"},
     {SQLITE_PERM, Error::ReadOnly, "Accesso al file non consentito"},
@@ -74,7 +77,7 @@ void addFunctions(sqlite3 *db) {
 
 Error sqliteError(int code, const QString &description) {
     for (const Meaning &m : meanings)
-        if (m.code == (code & 0xff))
+        if (m.code == code || m.code == (code & 0xff))
             return Error(m.kind, m.code, m.description ? QString(m.description) : description);
     return Error(Error::General, code & 0xff, description);
 }
@@ -260,7 +263,8 @@ bool Statement::step() {
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     if (result == SQLITE_DONE) return false;
-    const Error error = sqliteError(result, QString::fromUtf8(sqlite3_errmsg(connection_.handle())));
+    sqlite3 *db = connection_.handle();
+    const Error error = sqliteError(sqlite3_extended_errcode(db), QString::fromUtf8(sqlite3_errmsg(db)));
     reset(); // lets go of its locks
     throw error;
 }

@@ -143,11 +143,12 @@ bool copy(const QString &source, const QString &target, const Progress &progress
     sqlite3 *to = nullptr;
     int result = sqlite3_open_v2(QFileInfo(file.path()).absoluteFilePath().toUtf8(), &to,
                                  SQLITE_OPEN_READWRITE, nullptr);
-    const std::unique_ptr<sqlite3, int (*)(sqlite3 *)> closing(to, sqlite3_close);
+    std::unique_ptr<sqlite3, int (*)(sqlite3 *)> closing(to, sqlite3_close);
     if (result == SQLITE_OK) result = sqlite3_exec(to, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
     if (result != SQLITE_OK) throw sqliteError(result, QString::fromUtf8(sqlite3_errmsg(to)));
     if (!backUp(from->handle(), to, progress)) return false;
     from->close();
+    closing.reset();
     file.commit();
     return true;
 }

@@ -21,18 +21,30 @@ using namespace archive;
 // ---- What the system does on a Windows share
 
 static bool isShare = false;
-static int backup = -1, backupSeconds = 0; // a file that another program reads, and how long
+static std::string backedUp;  // a file that another program reads
+static int backupSeconds = 0; // how long
 
-// A file that is open is removed and not replaced, its name refused until it is closed.
+static bool isOpen(const std::string &path) {
+    for (const auto &open : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (std::error_code none; read_symlink(open, none).string().starts_with(path)) return true;
+    return path == backedUp && backupSeconds > 0;
+}
+
+// A file that is open is removed and not replaced, its name refused until it is closed. Some shares rename
+// none that is open, either.
 int rename(const char *from, const char *to) noexcept {
-    if (isShare)
-        for (const auto &open : std::filesystem::directory_iterator("/proc/self/fd"))
-            if (std::error_code none; read_symlink(open, none).string().starts_with(to)) {
-                ::unlink(to);
-                errno = EACCES;
-                return -1;
-            }
-    return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+    if (!isShare || !(isOpen(from) || isOpen(to))) return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+    ::unlink(to);
+    errno = EACCES;
+    return -1;
+}
+
+// Some folders cannot be synced.
+int fdatasync(int file) {
+    struct stat info;
+    if (::fstat(file, &info) == 0 && !S_ISDIR(info.st_mode)) return ::fsync(file);
+    errno = EINVAL;
+    return -1;
 }
 
 // Shares cannot do that. Elsewhere nobody may open the old file meanwhile.
@@ -48,7 +60,7 @@ int renameat2(int, const char *from, int, const char *to, unsigned how) noexcept
 }
 
 unsigned sleep(unsigned) {
-    if (--backupSeconds == 0) ::close(backup);
+    --backupSeconds;
     return 0;
 }
 
@@ -207,7 +219,7 @@ TEST_F(FilesTest, AWindowsShareLosesNoArchive) {
     for (const int seconds : {0, 9, 99}) {
         const QString target = folder.filePath(QString::number(seconds));
         ASSERT_TRUE(QFile::copy(model, target));
-        backup = seconds ? ::open(QFile::encodeName(target), O_RDONLY) : -1;
+        backedUp = target.toStdString();
         backupSeconds = seconds;
         QString found = target;
         try {
@@ -218,7 +230,6 @@ TEST_F(FilesTest, AWindowsShareLosesNoArchive) {
         EXPECT_EQ(found == target, seconds < 10);
         EXPECT_EQ(count(found), items);
     }
-    ::close(backup);
 }
 
 TEST_F(FilesTest, AWindowsShareTakesWhatIsWritten) {
@@ -235,6 +246,12 @@ TEST_F(FilesTest, AWindowsShareTakesWhatIsWritten) {
     EXPECT_EQ(::fcntl(other, F_OFD_GETLK, &lock), 0);
     EXPECT_EQ(lock.l_type, F_RDLCK) << "others are to know still that it is open";
     ::close(other);
+}
+
+TEST_F(FilesTest, WhatIsRefusedWhileTheFileIsOpenIsDoneAfterwards) {
+    int tries = 0;
+    EXPECT_TRUE(SoleUse(source).change([&] { return ++tries, !isOpen(source.toStdString()); }));
+    EXPECT_EQ(tries, 2);
 }
 
 // The writer is killed at any moment; the archive opens with whole items only.

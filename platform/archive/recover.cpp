@@ -150,6 +150,7 @@ Recovery recover(const QString &damaged, const QString &templateFile, const QStr
     copy(templateFile, made.path());
     Connection connection(made.path(), false);
     Statement(connection, "ATTACH ? AS model", {templateFile}).step();
+    connection.run("PRAGMA model.synchronous = OFF"); // it is only read, and some folders cannot be synced
     QList<Table> tables = tablesOf(connection);
     findRoots(file, tables);
     connection.transaction([&] {

@@ -104,6 +104,12 @@ SoleUse::SoleUse(const QString &path) {
     ++use_->alone;
 }
 
+bool SoleUse::change(const std::function<bool()> &work) const {
+    if (work()) return true;
+    if (use_) use_->close();
+    return work();
+}
+
 SoleUse::~SoleUse() {
     if (use_ && --use_->alone == 0) use_->lock(F_RDLCK);
 }
