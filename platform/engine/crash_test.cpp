@@ -356,6 +356,19 @@ TEST_F(TwoFiles, AJournalThatCannotBeRemovedIsEmptied) {
     EXPECT_EQ(std::filesystem::file_size(folder / "a-journal"), 0u);
 }
 
+TEST_F(TwoFiles, AJournalOfGigabytesIsNotReadIntoMemory) {
+    writeFile(folder / "a-journal", std::string(12, '\0') + "begun");
+    std::filesystem::resize_file(folder / "a-journal", 1 << 30);
+    EXPECT_EQ(resultOf(inChild([&] {
+                  Cursor a;
+                  if (open(folder / "a", false, a)) return 1;
+                  rusage used;
+                  getrusage(RUSAGE_SELF, &used);
+                  return used.ru_maxrss < 1 << 19 ? 0 : 2; // in KB
+              })),
+              0);
+}
+
 // Both may write the one file; the other one lies in a folder that only its owner may look into.
 TEST_F(TwoFiles, AnotherPersonTakesAFlushBackOnlyWhereItsCommonFileCanBeSeen) {
     const std::string own = folder / "own";

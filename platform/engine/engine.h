@@ -225,8 +225,8 @@ Error chooseChanges(std::string_view changes, const std::function<bool(const One
 Error flush(const Cursor &cursor); // after it the file on disk is whole and may be copied byte by byte
 Error flushAll();
 Error idleFlush(); // once something has waited a few seconds; call it whenever there is time
-Error compress(const Cursor &cursor);
-bool isWorthCompressing(const Cursor &cursor); // else compress() leaves the file as it is
+Error compress(const Cursor &cursor);          // leaves a file as it is where that would take long
+bool isWorthCompressing(const Cursor &cursor); // else compress() leaves it, too
 // The file as it is, without unused space, into `path`, which may exist.
 Error compressTo(const Cursor &cursor, const std::string &path, const Progress &progress = {});
 Error verify(const Cursor &cursor, const Progress &progress = {});

@@ -15,6 +15,16 @@
 
 using namespace engine;
 
+// Folders that VirtualBox shares rename nothing that is open.
+int rename(const char *from, const char *to) noexcept {
+    for (const auto &open : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (std::error_code none; read_symlink(open, none) == from) {
+            errno = ETXTBSY;
+            return -1;
+        }
+    return ::renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
 namespace {
 
 Bytes keyOf(const std::string &text) { // [2][0xFF00][]
@@ -347,6 +357,23 @@ TEST(Engine, CompressGivesUnusedSpaceBack) {
     EXPECT_TRUE(file.exists(codes({2})));
     EXPECT_TRUE(file.put(codes({3})));
     EXPECT_EQ(verify(file), kOk) << lastMessage();
+}
+
+// As another file that is flushed meanwhile, on a full disk.
+TEST(Engine, ACopyDoesNotFailByWhatFailsBesideIt) {
+    TestFolder folder;
+    Cursor from, to, none;
+    ASSERT_EQ(create(folder / "a", "", from), kOk);
+    ASSERT_EQ(create(folder / "b", "", to), kOk);
+    for (int i = 0; i < 300; ++i)
+        from.put(codes({i / 250, i % 250}));
+    const auto fails = [&](int64_t, int64_t) { return open(folder / "none", true, none) == kMissing; };
+    EXPECT_EQ(copy(from, {}, to, {}, false, fails), kOk);
+
+    const auto loses = [&](int64_t, int64_t) { // as a flush that the disk breaks off
+        return sqlite3_exec(to.file()->db(), "ROLLBACK; BEGIN", nullptr, nullptr, nullptr) == SQLITE_OK;
+    };
+    EXPECT_EQ(copy(from, {}, to, {}, true, loses), kInputOutput);
 }
 
 TEST(Engine, DataBeyondWhatTheDatabaseTakesAreRefused) {

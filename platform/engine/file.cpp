@@ -222,6 +222,7 @@ File::~File() {
     if (fd_ < 0) return;
     lockFile(fd_, F_UNLCK, path_); // last; some file systems in the network close it later
     close(fd_);
+    if (temporary_) unlink(path_.c_str()); // folders that VirtualBox shares kept it while it was open
 }
 
 void File::closeTree() {

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 namespace engine {
 
@@ -20,8 +21,9 @@ constexpr char kFormat = 1;
 
 struct Descriptor {
     int fd;
-    ~Descriptor() {
-        if (fd >= 0) close(fd);
+    ~Descriptor() { shut(); }
+    void shut() {
+        if (fd >= 0) close(std::exchange(fd, -1));
     }
 };
 
@@ -101,6 +103,7 @@ Error create(const std::string &path, const std::string &version, Cursor &root) 
         Descriptor fresh{rights::makeFor(path, beside)};
         if (fresh.fd < 0) return fileError(errno, path);
         Error error = Head(version).write(fresh.fd);
+        fresh.shut(); // folders that VirtualBox shares rename and remove nothing that is open
         if (!error) error = File().open(beside, false, true);
         if (!error) error = replaceFile(beside, path);
         if (error) {
@@ -160,6 +163,7 @@ Error replaceFile(const std::string &from, const std::string &to) {
         head.setForeignJournal(begin);
         if (Error error = head.write(file.fd)) return error;
     }
+    file.shut();
     // Shares of Windows remove a file that somebody reads, and refuse its name until he has closed it.
     for (int tenths = 0; std::rename(from.c_str(), to.c_str()) != 0; ++tenths) {
         if (errno != EACCES || old == kMissing || tenths == 100) return fileError(errno, to);

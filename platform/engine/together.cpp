@@ -28,11 +28,22 @@ std::string commonName(const std::string &journal) {
     return journal.substr(0, journal.size() - journalName({}).size()) + "-tXXXXXX";
 }
 
-std::string contents(const std::string &path) {
+std::string contents(const std::string &path, std::streamoff from = 0) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error)) return {};
     std::ifstream file(path, std::ios::binary);
+    file.seekg(from);
     return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// A journal's first byte and its end, with what names the common file: the whole may have gigabytes.
+std::string endsOf(const std::string &journal) {
+    constexpr std::streamoff End = 16 << 10;
+    std::error_code error;
+    const auto size = std::filesystem::file_size(journal, error);
+    if (error || size <= End) return contents(journal);
+    return char(std::ifstream(journal, std::ios::binary).get()) +
+           contents(journal, std::streamoff(size) - End);
 }
 
 // Makes the common file, on disk with its name. It lists the journals, each closed by a zero byte. Others may
@@ -68,11 +79,11 @@ Error makeCommonFile(const std::vector<File *> &files, std::string &name) {
 // A journal whose common file is gone has done its work, and one that begins with zeros had none yet. SQLite
 // only passes it over, and would later take its end for that of the next one.
 Error dropCountedJournal(const std::string &path) {
-    const std::string journal = journalBehindLink(path), all = contents(journal), common = commonFileOf(all);
+    const std::string journal = journalBehindLink(path), ends = endsOf(journal), common = commonFileOf(ends);
     const bool isGone = !common.empty() && access(common.c_str(), F_OK) != 0;
     if (isGone && errno != ENOENT) return fileError(errno, common);
     std::error_code error;
-    if (all.starts_with('\0') || isGone) std::filesystem::resize_file(journal, 0, error);
+    if (ends.starts_with('\0') || isGone) std::filesystem::resize_file(journal, 0, error);
     return kOk;
 }
 
@@ -92,7 +103,7 @@ void removeCommonFiles(const std::string &path) {
         std::istringstream journals(contents(name));
         bool needed = isHidden(name);
         for (std::string one; std::getline(journals, one, '\0');)
-            needed = needed || isHidden(one) || commonFileOf(contents(one)) == name;
+            needed = needed || isHidden(one) || commonFileOf(endsOf(one)) == name;
         if (!needed) unlink(name.c_str());
     }
 }

@@ -80,10 +80,14 @@ bool File::isWorthCompressing() {
     return number("PRAGMA freelist_count") * 20 >= number("PRAGMA page_count");
 }
 
+// More takes so long that people end the program meanwhile.
+constexpr int64_t kMostRewritten = (512 << 20) / kPageSize;
+
 Error File::compress() {
     fail(kOk);
     if (Error error = flush()) return error;
-    if (depth_ > 0 || !isWorthCompressing()) return kOk;
+    const int64_t used = number("PRAGMA page_count") - number("PRAGMA freelist_count");
+    if (depth_ > 0 || used > kMostRewritten || !isWorthCompressing()) return kOk;
     return rewrite("VACUUM", {});
 }
 
@@ -213,7 +217,12 @@ Error copy(const Cursor &source, std::string_view key, const Cursor &target, std
             record.path.replace(0, first.size(), place);
             if (!record.path.empty() && !to.putRow({record.path, record.datum, record.kind}, true))
                 return lastError();
-            if (++done % 256 == 0 && progress && !progress(done, 0)) return fail(kCancelled);
+            if (++done % 256 != 0 || !progress) continue;
+            // All files may be flushed meanwhile. What fails beside this copy is not its failure.
+            const Error error = lastError();
+            if (!progress(done, 0)) return fail(kCancelled);
+            if (!to.get(record.path, nullptr)) return fail(kInputOutput, to.path() + " could not be written");
+            fail(error);
         }
     }
     if (lastError()) return lastError(); // the source could not be read to its end
