@@ -6,11 +6,11 @@
 namespace documents {
 
 Failure createTemporary(DocumentData &data) {
-    const std::string &wanted = documentSettings().temporaryFolder;
-    if (!wanted.empty() && DBCreateTemporary(data.temporary, wanted)) return {};
     std::error_code error;
-    const std::string usual = std::filesystem::temp_directory_path(error);
-    if (!error && DBCreateTemporary(data.temporary, usual)) return {};
+    const std::string usual = std::filesystem::temp_directory_path(error),
+                      beside = std::filesystem::path(data.path).parent_path(); // where the others are full
+    for (const std::string &folder : {documentSettings().temporaryFolder, usual, beside})
+        if (!folder.empty() && DBCreateTemporary(data.temporary, folder)) return {};
     return {Fail::NoTemporaryFile, {}, titleOf(data.path)};
 }
 

@@ -51,7 +51,7 @@ Failure finish(FileSlot &copy, bool written) {
 Failure createEmpty(const std::string &path, FileSlot &file) {
     const Answer<Document *> made = createDocument(path);
     if (!made) return made.failure();
-    if (Failure failure = closeDocument(**made)) return failure;
+    if (Failure failure = closeDocument(**made, true)) return failure;
     return failureUnless(DBOpenFile(file, path, false));
 }
 
@@ -69,9 +69,13 @@ Failure copyAsItIs(Document &document, const std::string &path) {
     const auto step = [&](int64_t done, int64_t total) {
         return progress->step(blocks + blocks * done / total);
     };
-    if (engine::compressTo(copy.cursor, smaller.path(), step) != engine::kOk) return engineFailure();
+    // Without room for both the first one stays. Quotas tell it as another failure, shares when it is synced.
+    const engine::Error error = engine::compressTo(copy.cursor, smaller.path(), step);
+    if (error == engine::kDiskFull || error == engine::kInputOutput) return {};
+    if (error != engine::kOk) return engineFailure();
     copy = FileSlot();
-    return smaller.commit();
+    const Failure failure = smaller.commit();
+    return failure.code == Fail::DiskFull ? Failure() : failure;
 }
 
 Failure copyCompacted(Document &document, const std::string &path) {
@@ -139,8 +143,11 @@ bool hasRoomForCopy(const Document &document, const std::string &path, CopyKind 
 Failure saveCopy(Document &document, const std::string &path, CopyKind kind) {
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
-    if (!DBFlushBuffers()) return engineFailure(document.title());
-    const bool isWhole = kind == CopyKind::AsItIs && !engine::isOverwritten(document.read().cursor);
+    // A full disk keeps nobody from saving on another one what it has no room for.
+    const bool isSaved = DBFlushBuffers();
+    if (!isSaved && EngineError() != engine::kDiskFull) return engineFailure(document.title());
+    const bool isWhole =
+        isSaved && kind == CopyKind::AsItIs && !engine::isOverwritten(document.read().cursor);
     const auto copy = isWhole ? copyAsItIs : kind == CopyKind::Clone ? clone : copyCompacted;
     if (const Failure failure = copy(document, file.path())) return file.named(failure);
     return file.commit();

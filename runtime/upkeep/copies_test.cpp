@@ -8,6 +8,9 @@
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace upkeep {
 namespace {
 
@@ -154,6 +157,29 @@ TEST_F(Copies, TheyHaveWhatIsOpenNotWhatAnotherProgramPutInItsPlace) {
     own.close();
     ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs));
     EXPECT_EQ(described("Copia.TB3"), text);
+}
+
+TEST_F(Copies, HoldWhatTheFilesOwnDiskHasNoRoomFor) {
+    const auto replace = [&](int old, int by) {
+        Action action;
+        FileSlot slot = document->write();
+        return DBBigPut(slot, Key({by}), Bytes(2'000'000, 'x')) && !DBDelete(slot, Key({old})).failed() &&
+               !action.commit() && DBFlushBuffers();
+    };
+    ASSERT_TRUE(replace(200, 201));
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const auto ignored = signal(SIGXFSZ, SIG_IGN);
+    const rlimit full{3'000'000, former.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    const bool isSaved = replace(201, 202);
+    const Failure failure = saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs);
+    setrlimit(RLIMIT_FSIZE, &former);
+    signal(SIGXFSZ, ignored);
+    EXPECT_FALSE(isSaved);
+    ASSERT_FALSE(failure);
+    FileSlot copy = openDocument(path("Copia.TB3")).valueOr(document)->read();
+    EXPECT_TRUE(DBKeyExists(copy, Key({202})));
 }
 
 TEST_F(Copies, WhatStandsThereStaysUntilTheCopyIsWhole) {
