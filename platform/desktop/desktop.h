@@ -32,4 +32,7 @@ bool update(const QString &path, const QString &text);
 // For a window that is to come up maximized, before it is shown.
 void maximize(QWidget &window);
 
+// For a window that people need now, though another program has the keys.
+void bringToFront(QWidget &window);
+
 } // namespace desktop

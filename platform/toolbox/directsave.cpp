@@ -1,32 +1,21 @@
 #include "platform/toolbox/directsave.h"
 
+#include "platform/desktop/x11.h"
+
 #include <QFile>
 #include <QFileInfo>
-#include <QGuiApplication>
 #include <QUrl>
 
 #include <cstdlib>
-#include <cstring>
 #include <memory>
-#include <xcb/xcb.h>
 
 namespace toolbox {
 namespace {
 
+using desktop::atom;
+using desktop::connection;
+
 template <class Reply> using Owned = std::unique_ptr<Reply, decltype(&free)>;
-
-xcb_connection_t *connection() { // null on other screens
-    const auto *screen = qApp->nativeInterface<QNativeInterface::QX11Application>();
-    return screen ? screen->connection() : nullptr;
-}
-
-xcb_atom_t atom(const char *name) {
-    const Owned<xcb_intern_atom_reply_t> reply(
-        xcb_intern_atom_reply(connection(),
-                              xcb_intern_atom(connection(), false, uint16_t(strlen(name)), name), nullptr),
-        &free);
-    return reply ? reply->atom : xcb_atom_t(XCB_NONE);
-}
 
 xcb_window_t source() { // of the drag
     const Owned<xcb_get_selection_owner_reply_t> reply(

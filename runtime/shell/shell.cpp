@@ -276,6 +276,7 @@ Shell::Shell(bool kiosk) {
 }
 
 Shell::~Shell() {
+    m_isToEnd = true;
     quit(true);
     plugins::unload();
     media::uninstall();
@@ -359,14 +360,13 @@ void Shell::listen() {
 
 void Shell::bringToFront() {
     m_frame->setWindowState(m_frame->windowState() & ~Qt::WindowMinimized);
-    m_frame->raise();
-    m_frame->activateWindow();
+    desktop::bringToFront(*m_frame);
 }
 
 void Shell::openWaiting() {
     const auto mayOpen = [this] {
-        return !m_waiting.empty() && !dialogs::isDialogUp() && !Action::current() && !isOccupied() &&
-               scripts::state() == scripts::State::Idle;
+        return !m_isToEnd && !m_waiting.empty() && !dialogs::isDialogUp() && !Action::current() &&
+               !isOccupied() && scripts::state() == scripts::State::Idle;
     };
     while (mayOpen()) {
         const QStringList next = m_waiting.front();

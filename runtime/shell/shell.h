@@ -50,10 +50,10 @@ private:
 
     dialogs::People m_people;
     std::unique_ptr<Frame> m_frame;
+    std::vector<QStringList> m_waiting; // files that came while a dialog was up, as they came
     std::unique_ptr<QLocalServer> m_server;
     Indexing m_indexing;
     DamagedFiles m_damaged;
-    std::vector<QStringList> m_waiting; // files that came while a dialog was up, as they came
     bool m_hasOpened = false, m_isToEnd = false;
 };
 

@@ -386,6 +386,19 @@ TEST(Shell, ToldToEndItStoresAllThatIsNotRefused) {
     }
 }
 
+TEST(Shell, ToldToEndItOpensNothingMore) {
+    Program program(People);
+    const std::string other = program.path() + ".altro.TB3";
+    ASSERT_EQ(maker::make("field Altro text\n", other), "");
+    QTimer::singleShot(0, [&] {
+        raise(SIGTERM);
+        EXPECT_TRUE(handToRunning({QString::fromStdString(other)}));
+    });
+    QApplication::exec();
+    program.settle(); // it arrives
+    EXPECT_EQ(openDocuments().size(), 1u);
+}
+
 TEST(Shell, EndsWithTheSessionUnlessSomethingIsToBeFinished) {
     Program program(People);
     const auto endsSession = [&] { return program.shell().endWithSession(); };
