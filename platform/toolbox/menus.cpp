@@ -11,6 +11,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
+#include <QScreen>
 #include <QShortcut>
 #include <QStyle>
 #include <QToolButton>
@@ -90,6 +91,12 @@ struct Menu::State {
             action->setText(key == bar().keys.end() ? text : text + '\t' + key->second);
         }
     }
+    // Columns beside the screen are out of reach.
+    void scrollIfWide() {
+        widget->setStyleSheet({});
+        if (widget->sizeHint().width() > widget->screen()->availableSize().width())
+            widget->setStyleSheet("QMenu { menu-scrollable: 1 }");
+    }
 };
 
 Menu::Menu(int id, const QString &title) : d(std::make_unique<State>()) {
@@ -99,7 +106,11 @@ Menu::Menu(int id, const QString &title) : d(std::make_unique<State>()) {
     QObject::connect(d->widget.get(), &QMenu::aboutToShow, d->widget.get(), [this] {
         if (Menus::opening && !popUpChoice) Menus::opening();
         d->prepare();
+        d->scrollIfWide();
     });
+    // A menu's title places it by its size, before it is about to show.
+    QObject::connect(d->widget->menuAction(), &QAction::hovered, d->widget.get(),
+                     [this] { d->scrollIfWide(); });
 }
 
 Menu::~Menu() = default;

@@ -91,6 +91,18 @@ TEST_F(MenuBar, ChoicesAndKeysBecomeCommands) {
     Menus::useCommandKey(false); // with the window that had them gone
 }
 
+TEST(Menus, OnesWithTooManyColumnsForTheScreenScroll) {
+    for (const int count : {60, 1000}) {
+        Menu menu(30, "");
+        for (int i = 0; i < count; ++i)
+            menu.append("Una voce");
+        QMenu *shown = menu.widget();
+        shown->popup({});
+        const bool hasColumns = shown->actionGeometry(shown->actions().back()).left() > shown->width() / 3;
+        EXPECT_EQ(hasColumns, count == 60);
+    }
+}
+
 TEST_F(MenuBar, AKeyHeldDownRepeatsOnlyWhereItMay) {
     Menus::setKeys(&frame, {{"Ctrl+Down", {2, 22}}, {"Ctrl+N", {2, 9}, false}});
     for (const Qt::Key key : {Qt::Key_Down, Qt::Key_N})

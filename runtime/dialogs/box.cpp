@@ -159,25 +159,30 @@ void Box::showTexts() {
         showText(item);
 }
 
-// As large as its contents want to be; on a low screen the lists give way.
+// As large as its contents want to be; on a small screen the lists give way.
 void Box::fitScreen() {
-    constexpr int Frame = 40, FewestLines = 4;
+    constexpr int Frame = 40, FewestLines = 4, FewestCharacters = 15;
     adjustSize(); // this alone stops at two thirds of the screen
-    const int screenHeight = screen()->availableGeometry().height() - Frame;
+    const QSize room = screen()->availableGeometry().size() - QSize(0, Frame);
+    const QSize step(fontMetrics().averageCharWidth(), fontMetrics().height() + 5);
     for (;;) {
         layout()->activate();
         const QSize wanted = layout()->totalSizeHint();
-        const int height = std::max(
-            wanted.height(), layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width()) : 0);
-        const int line = fontMetrics().height() + 5;
-        int highest = 0;
+        const int width = std::min(std::max(this->width(), wanted.width()), room.width());
+        const int height = std::max(wanted.height(),
+                                    layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : 0);
+        QSize largest;
         for (const auto &[number, item] : items)
-            if (item.kind == DialogItem::List) highest = std::max(highest, item.widget->minimumHeight());
-        if (height <= screenHeight || highest <= FewestLines * line)
-            return resize(std::max(width(), wanted.width()), std::min(height, screenHeight));
+            if (item.kind == DialogItem::List) largest = largest.expandedTo(item.widget->minimumSize());
+        QSize most = largest;
+        if (wanted.width() > room.width() && largest.width() > FewestCharacters * step.width())
+            most.rwidth() -= step.width();
+        if (height > room.height() && largest.height() > FewestLines * step.height())
+            most.rheight() -= step.height();
+        if (most == largest) return resize(width, std::min(height, room.height()));
         for (const auto &[number, item] : items) {
-            if (item.kind != DialogItem::List || item.widget->minimumHeight() < highest) continue;
-            item.widget->setMinimumHeight(highest - line);
+            if (item.kind != DialogItem::List) continue;
+            item.widget->setMinimumSize(item.widget->minimumSize().boundedTo(most));
             for (QWidget *around = item.widget->parentWidget(); around != this;
                  around = around->parentWidget()) {
                 if (around->layout())

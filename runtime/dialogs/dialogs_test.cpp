@@ -262,6 +262,14 @@ TEST(Dialogs, ListsGiveWayOnALowScreen) {
     EXPECT_LT(place(4).bottom(), place(1).top());
 }
 
+TEST(Dialogs, ListsGiveWayOnANarrowScreen) {
+    Dialog dialog(makeTemplate("rows 3 90 8\n+ button 7 \"Aggiungi\"\n+ rows 4 90 8\nbutton 1 \"OK\"\n"));
+    dialog.show();
+    EXPECT_LE(dialog.widget()->width(), dialog.widget()->screen()->availableGeometry().width());
+    EXPECT_GT(item(3)->width(), item(7)->width());
+    EXPECT_GT(item(4)->width(), item(7)->width());
+}
+
 TEST(Dialogs, LongChoicesLeaveTheButtonsOnTheScreen) {
     Dialog dialog(makeTemplate(
         "group\npopup 9\nrows 5 40 13\nend\n+ group\nbutton 7 \"Aggiungi\"\nend\n+ group\npopup 8\n"

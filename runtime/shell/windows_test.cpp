@@ -7,6 +7,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QSlider>
+#include <QTabBar>
 #include <QToolButton>
 
 using namespace shell;
@@ -278,6 +279,19 @@ TEST(Windows, OfOneTitleShowTheirFolders) {
     EXPECT_NE(frameOf(first)->windowTitle(), alone);
     ASSERT_FALSE(closeDocument(**second));
     EXPECT_EQ(frameOf(first)->windowTitle(), alone);
+}
+
+TEST(Windows, TabsShowAnAmpersand) {
+    Program program(Rentals);
+    const QTemporaryDir folder;
+    const Answer<Document *> second = createDocument(folder.filePath("Rossi & Figli.TB3").toStdString());
+    ASSERT_TRUE(second);
+    showDocument(**second);
+    for (int i = 0; i < 3; ++i) { // behind tabs, beside each other and back
+        const auto *tabs = program.shell().frame().findChild<QMdiArea *>()->findChild<QTabBar *>();
+        EXPECT_EQ(tabs ? tabs->tabText(1) : "", i == 1 ? "" : "Rossi && Figli");
+        program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
+    }
 }
 
 TEST(Windows, LayoutsLearnOfRelatedFieldsWhenTheirFileOpens) {

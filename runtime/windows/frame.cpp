@@ -78,6 +78,9 @@ struct Frame::State : Observer {
         if (!tabs) return;
         tabs->setExpanding(false);
         tabs->setIconSize(QSize(1, 1)); // all would have the program's
+        const QList<QMdiSubWindow *> windows = area->subWindowList();
+        for (int i = 0; i < windows.size(); ++i) // titles show "&" as it is
+            tabs->setTabText(i, doubleAmpersands(windows[i]->windowTitle()));
         // The area keeps their room, hidden or not.
         tabs->setStyleSheet(
             views.size() > 1 && !kiosk ? "" : "QTabBar::tab { height: 0; margin: 0; padding: 0; border: 0 }");
