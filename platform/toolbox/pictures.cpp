@@ -11,8 +11,8 @@
 namespace toolbox {
 namespace {
 
-constexpr int MostMegabytes = 800;           // of a picture's dots; a photograph of 40 megapixels takes 160
-constexpr double MostDrawnDots = 16'000'000; // of a drawing
+constexpr int MostMegabytes = 800;          // of a picture's dots; a photograph of 40 megapixels takes 160
+constexpr double MostDrawnDots = 8'000'000; // of a drawing; two of them stay ready while pages are printed
 
 struct DrawnKind {
     QSize (*size)(std::string_view);

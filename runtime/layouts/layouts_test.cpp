@@ -202,6 +202,22 @@ TEST_F(FullLayout, APictureInAFileOfItsOwnChangesWithThatFile) {
     EXPECT_EQ(colour(), QColor(Qt::blue));
 }
 
+TEST_F(FullLayout, TwoLargeDrawingsStayReadyForTheNextPage) {
+    Action action;
+    const auto drawing = [&](const char *width) {
+        const Bytes svg =
+            Bytes("<svg xmlns='http://www.w3.org/2000/svg' height='10' width='") + width + "'/>";
+        return addItem(document, ItemStore::LayoutGraphics, {{"PICT", svg}}).valueOr({});
+    };
+    const Bytes letterhead = drawing("20"), plan = drawing("21");
+    const auto drawn = [&](const Bytes &item) { // anew it is another image
+        return pictureOf(document, ItemStore::LayoutGraphics, item, {5600, 2800}).cacheKey();
+    };
+    const qint64 first = drawn(letterhead), second = drawn(plan);
+    EXPECT_EQ(drawn(letterhead), first);
+    EXPECT_EQ(drawn(plan), second);
+}
+
 TEST_F(FullLayout, NamesFollowTheMenu) {
     Action action;
     Layout second, third;
