@@ -283,10 +283,15 @@ std::string_view trimmed(std::string_view text) {
     return text.substr(0, text.find_last_not_of(blanks) + 1);
 }
 
-constexpr int FirstOfCentury = 1930; // years of two digits lie between 1930 and 2029
+// Two digits reach five years ahead. Where a file stores only these, they mean the same year for ever.
+int latestYear(const IntlFormats &formats) {
+    static const int soon = QDate::currentDate().year() + 5;
+    return formats.fullYear && !formats.oldYears ? soon : 2029;
+}
 
-int fullYear(int twoDigits) {
-    return twoDigits + (twoDigits < FirstOfCentury % 100 ? 2000 : 1900);
+int fullYear(int twoDigits, const IntlFormats &formats) {
+    const int latest = latestYear(formats);
+    return latest - (latest - twoDigits) % 100;
 }
 
 bool isLeap(int64_t year) {
@@ -346,7 +351,7 @@ DateRec Intl_DateStrToDRec(std::string_view text, const IntlFormats &formats) {
         for (DatePart part : order)
             date.*part = int16_t(std::min(parts[i++].value, 32767));
         const Part &year = parts[placeOf(Year, order)];
-        if (year.digits < 3) date.year = int16_t(fullYear(year.value));
+        if (year.digits < 3) date.year = int16_t(fullYear(year.value, formats));
         if (isDate(date.day, date.month, date.year))
             date.status = isYear(year) ? DateRec::Good : DateRec::Completed;
         return date;
@@ -371,7 +376,7 @@ Text Intl_DRecToDateStr(const DateRec &date, const IntlFormats &formats) {
     if (date.status == DateRec::None) return {};
     if (date.status == DateRec::Invalid) return "?";
     const bool shortYear =
-        !formats.fullYear && date.year >= FirstOfCentury && date.year < FirstOfCentury + 100 && date.day != 0;
+        !formats.fullYear && date.day != 0 && date.year == fullYear(date.year % 100, formats);
     Text text;
     for (DatePart part : DateOrders[formats.dateOrder]) {
         if (date.*part == 0) continue; // a partial date
@@ -517,7 +522,8 @@ Text Intl_XlatString(DataType type, const IntlFormats &from, const IntlFormats &
                 c = to.thousandsSeparator;
         }
     } else if (type == DateType &&
-               (from.dateOrder != to.dateOrder || from.dateSeparator != to.dateSeparator)) {
+               (from.dateOrder != to.dateOrder || from.dateSeparator != to.dateSeparator ||
+                latestYear(from) < latestYear(to))) { // two digits may mean another century there
         const DateRec date = Intl_DateStrToDRec(text, from);
         if (date.status != DateRec::None && date.status != DateRec::Invalid)
             out = Intl_DRecToDateStr(date, to);

@@ -37,6 +37,7 @@ struct IntlFormats {
     bool monthZero = true, dayZero = true, fullYear = true, hourZero = true;
     bool twelveHours = false;
     bool fileCopy = false; // set in the copy that a new file gets
+    bool oldYears = false; // two digits mean 1930 to 2029 whatever fullYear says; not in the record
     uint8_t codeSet = 0;
     Text string38, string44; // at most 5 characters each, kept for the file
 

@@ -115,7 +115,9 @@ TEST(Locale, DaysAgreeWithTheCalendar) {
 }
 
 TEST(Locale, DatesAsTyped) {
-    const Text thisYear = std::to_string(QDate::currentDate().year());
+    const int year = QDate::currentDate().year();
+    const Text thisYear = std::to_string(year), soon = std::to_string(year + 5),
+               former = std::to_string(year - 94);
     const struct {
         Text typed, shown;
         int status;
@@ -123,6 +125,8 @@ TEST(Locale, DatesAsTyped) {
         {"3/5/1998", "03/05/1998", DateRec::Good},
         {" 3.5.98 ", "03/05/1998", DateRec::Completed},
         {"3-5-03", "03/05/2003", DateRec::Completed},
+        {"31/12/" + soon.substr(2), "31/12/" + soon, DateRec::Completed},
+        {"31/12/" + former.substr(2), "31/12/" + former, DateRec::Completed},
         {"31/12", "31/12/" + thisYear, DateRec::Completed},
         {"1998-05-03", "03/05/1998", DateRec::Good},
         {"1/1/0095", "01/01/0095", DateRec::Good},
@@ -214,6 +218,9 @@ TEST(Locale, TextsMoveBetweenConventions) {
     EXPECT_EQ(Intl_XlatString(TimeType, italian, us, "15:30"), "3:30 PM");
     EXPECT_EQ(Intl_XlatString(TextType, italian, us, "1,5"), "1,5");
     EXPECT_EQ(Intl_XlatString(DateType, italian, italian, "3.5.98"), "3.5.98"); // as typed
+    IntlFormats former = italian;
+    former.fullYear = false;
+    EXPECT_EQ(Intl_XlatString(DateType, former, italian, "31/12/30"), "31/12/1930") << "as it was there";
 }
 
 TEST(Locale, TypedValuesAreChecked) {

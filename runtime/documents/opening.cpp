@@ -170,6 +170,7 @@ void readFormats(DocumentData &data) {
         data.formats = SystemFormats();
         data.formats.fileCopy = true;
     }
+    data.formats.oldYears = DBKeyExists(data.file, at::ConvertedFrom); // dates came as they were
     if (!DBGetRecord(data.file, at::Names, data.names)) data.names = SystemNames();
     // Older versions left the quarters' names out.
     if (std::ranges::all_of(data.names.texts, &Text::empty)) data.names.texts = SystemNames().texts;

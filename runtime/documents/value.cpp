@@ -51,7 +51,7 @@ FieldValue inFile(const FieldValue &value, Document &target) {
             else
                 font = target.storedFont(font);
         }
-    } else if (value.type != ContainerType && !formatsOf(value.home).sameAs(target.formats())) {
+    } else if (value.type != ContainerType) {
         result.text = {
             Intl_XlatString(value.type, formatsOf(value.home), target.formats(), value.text.text), {}, {}};
     }

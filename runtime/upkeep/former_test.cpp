@@ -378,6 +378,7 @@ TEST_F(FormerFiles, KeepTheirSettings) {
     }
     Document *document = openDocument(at("Stati.TB")).valueOr(nullptr);
     ASSERT_TRUE(document);
+    EXPECT_EQ(Intl_DateStrToDRec("31/12/30", document->formats()).year, 1930) << "as it was there";
     records::SortOrder order = records::sortOrder(*document);
     ASSERT_EQ(order.size(), 2u);
     EXPECT_EQ(order[0].order, records::SortField::ByList);
