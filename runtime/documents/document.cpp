@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include <QDir>
 #include <QFileInfo>
 
 namespace documents {
@@ -29,6 +30,18 @@ Registry &registry() {
 FileSlot joined(const FileSlot &slot) {
     if (Action *action = Action::current()) action->join(slot);
     return slot;
+}
+
+// In folders of Windows a file is found by its name in any case, but listed once. Its number may differ there
+// for each of them.
+bool differByCaseOnly(const QFileInfo &one, const QFileInfo &other) {
+    if (one.filePath() == other.filePath()) return true;
+    const auto isOne = [&](const QString &name) {
+        return name.compare(one.fileName(), Qt::CaseInsensitive) == 0;
+    };
+    return isOne(other.fileName()) && differByCaseOnly(QFileInfo(one.path()), QFileInfo(other.path())) &&
+           one.exists() && other.exists() &&
+           std::ranges::count_if(one.dir().entryList(QDir::AllEntries | QDir::Hidden), isOne) == 1;
 }
 
 } // namespace
@@ -68,8 +81,12 @@ Document *documentById(int id) {
 
 Document *documentAt(const std::string &path) {
     const auto &open = openDocuments();
-    const auto found = std::ranges::find(open, path, &Document::path);
-    return found == open.end() ? nullptr : *found;
+    if (const auto same = std::ranges::find(open, path, &Document::path); same != open.end()) return *same;
+    const QFileInfo wanted(QString::fromStdString(path));
+    const auto alike = std::ranges::find_if(open, [&](const Document *document) {
+        return differByCaseOnly(wanted, QFileInfo(QString::fromStdString(document->path())));
+    });
+    return alike == open.end() ? nullptr : *alike;
 }
 
 DocumentSettings &documentSettings() {

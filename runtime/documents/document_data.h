@@ -22,8 +22,9 @@ struct DocumentData {
     int recordCount = 0;
     bool hasWrongOrder = false; // it was opened with a sorted order of more or fewer records than it shows
     uint16_t privileges = AllPrivileges;
-    Text password;     // as given; it opens related files too
-    Bytes passwordKey; // its entry; none in a file without passwords
+    Text password;      // as given; it opens related files too
+    Bytes passwordHash; // what it gave, with its salt; empty where that is not known
+    Bytes passwordKey;  // its entry; none in a file without passwords
     std::vector<std::pair<std::type_index, std::shared_ptr<void>>> states; // in the order of their making
 };
 

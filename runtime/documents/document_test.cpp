@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -65,6 +66,16 @@ TEST(Document, WhatIsWrittenInAnActionIsThereWhenTheFileOpensAgain) {
     EXPECT_EQ(readValue(*file, slot, key, TextType)->text.text, "Rossi");
     EXPECT_FALSE(readValue(*file, slot, Key({RecordData, 1, 2}), TextType));
     EXPECT_TRUE(file->formats().sameAs(SystemFormats()));
+}
+
+TEST(Document, NamesThatDifferByCaseAreOneFileWhereTheFolderListsOne) {
+    TestDocument file;
+    const std::string other = file.path("PROVA.tb3");
+    const bool isOne = std::filesystem::exists(other); // in a folder of Windows
+    EXPECT_EQ(documentAt(other), isOne ? file.document : nullptr);
+    if (isOne) return;
+    std::filesystem::create_hard_link(file->path(), other);
+    EXPECT_EQ(documentAt(other), nullptr) << "another day's backup";
 }
 
 TEST(Document, StatesGoBeforeTheirFileInReverseOrder) {
@@ -612,6 +623,26 @@ TEST_F(Rights, AFileAsksForItsPasswordAndGivesItsPrivileges) {
     const std::string bytes(std::istreambuf_iterator<char>(stored), {});
     for (const char *password : {"Capo", "CAPO", "capo", "nuova", "NUOVA"})
         EXPECT_EQ(bytes.find(password), std::string::npos) << password;
+}
+
+TEST_F(Rights, RelatedFilesWorkTheirPasswordOutOnce) {
+    documentSettings().passwordRounds = 50'000;
+    TestDocument file, related("Altra.TB3");
+    for (TestDocument *each : {&file, &related}) {
+        Action action;
+        ASSERT_TRUE(addPassword(**each, "capo", AllPrivileges));
+        ASSERT_FALSE(action.commit());
+    }
+    const auto timeToOpen = [](TestDocument &each, const OpenOptions &options) {
+        const std::clock_t before = std::clock();
+        EXPECT_EQ(open(each, options), 0);
+        return std::clock() - before;
+    };
+    const std::clock_t first = timeToOpen(file, {.password = "Capo"});
+    EXPECT_LT(timeToOpen(related, {.origin = file.document}) * 2, first);
+
+    ASSERT_FALSE(changePassword(*file, "capo", "nuova"));
+    EXPECT_EQ(open(related, {.origin = file.document}), 1) << "it has the old one";
 }
 
 TEST_F(Rights, WhoCameInWithoutAPasswordGivesNobodyOne) {

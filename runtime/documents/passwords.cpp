@@ -29,10 +29,18 @@ struct Hash {
     }
 };
 
+// Takes half a second, unless a file is open by the same password and salt: related ones often are.
 Bytes digestOf(const Text &password, const Bytes &salt, uint32_t rounds) {
-    const QByteArray digest = QPasswordDigestor::deriveKeyPbkdf2(
-        QCryptographicHash::Sha512, QByteArray::fromStdString(UpperString(password)),
-        QByteArray::fromStdString(salt), int(rounds), HashSize);
+    const Text typed = UpperString(password);
+    for (Document *open : openDocuments()) {
+        const DocumentData &data = OpenFiles::data(*open);
+        const Hash known = Hash::read(data.passwordHash);
+        if (known.rounds == rounds && known.salt == salt && UpperString(data.password) == typed)
+            return known.digest;
+    }
+    const QByteArray digest =
+        QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha512, QByteArray::fromStdString(typed),
+                                           QByteArray::fromStdString(salt), int(rounds), HashSize);
     return digest.toStdString();
 }
 
@@ -143,10 +151,10 @@ bool storePassword(FileSlot &file, const Bytes &key, const Text &password, uint1
     const Bytes place = at::Passwords + key;
     if (!DBPutRecord(file, place + at::password::Entry, entry)) return false;
     if (password.empty()) return !DBDelete(file, place + at::password::Hash).failed();
-    Hash hash{documentSettings().passwordRounds, {}, {}};
+    static const Bytes common = newSalt(); // files that get their passwords together are related ones
+    Hash hash{documentSettings().passwordRounds, common, {}};
     for (const StoredPassword &other : others)
         if (const Hash known = Hash::read(other.hash); known.rounds == hash.rounds) hash.salt = known.salt;
-    if (hash.salt.empty()) hash.salt = newSalt();
     hash.digest = digestOf(password, hash.salt, hash.rounds);
     return DBPut(file, place + at::password::Hash, hash.stored());
 }
@@ -173,6 +181,7 @@ bool passwordsAreIntact(FileSlot &file) {
 void takeRights(DocumentData &data, const StoredPassword &found, const Text &password) {
     data.passwordKey = found.key;
     data.password = password;
+    data.passwordHash = password.empty() ? Bytes() : found.hash;
     data.privileges = found.privileges;
     DocumentPrefs prefs;
     constexpr uint16_t WithoutDesign = 0x40;

@@ -147,6 +147,7 @@ Failure changePassword(Document &document, const Text &old, const Text &replacem
         if (Failure failure = action.commit()) return failure;
     }
     user.password = replacement;
+    user.passwordHash.clear();
     return engine::flush(file.cursor) == engine::kOk ? Failure() : engineFailure(document.title());
 }
 
