@@ -158,6 +158,11 @@ Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key
     return data;
 }
 
+Found hasItem(Document &document, ItemStore store, const Bytes &key) {
+    FileSlot slot = document.read();
+    return DBKeyExists(slot, itemKey(store, key));
+}
+
 std::vector<Bytes> itemKeys(Document &document, ItemStore store) {
     std::vector<Bytes> keys;
     FileSlot slot = document.read(), items;

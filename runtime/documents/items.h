@@ -30,6 +30,7 @@ using Item = std::vector<ItemPart>; // 1 to 12 parts
 
 Answer<Item> readItem(Document &document, ItemStore store, const Bytes &key);
 Answer<Bytes> readItemPart(Document &document, ItemStore store, const Bytes &key, std::string_view type);
+Found hasItem(Document &document, ItemStore store, const Bytes &key);
 std::vector<Bytes> itemKeys(Document &document, ItemStore store); // in the order of their creation
 
 // Its key, with one reference. Embedded objects are never shared: each is edited on its own; nor are the

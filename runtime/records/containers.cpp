@@ -60,10 +60,17 @@ std::vector<Bytes> valueKeys(FileSlot slot, const Bytes &place, const Bytes &fie
     return keys;
 }
 
-// An item of the target file with one reference more.
+bool isLost(const FieldValue &value) {
+    if (value.type != ContainerType || value.isEmpty() || value.contents || !value.home) return false;
+    const Found item = hasItem(*value.home, Store, value.text.text);
+    return !item && !item.failed();
+}
+
+// An item of the target file with one reference more; none for lost contents.
 Answer<Bytes> ownItem(const FieldValue &value, Document &target) {
     if (!value.contents && (!value.home || value.home == &target))
         return shareItem(target, Store, value.text.text);
+    if (isLost(value)) return Bytes();
     const Answer<Contents> contents = contentsOf(value);
     return contents ? enterContents(target, Store, *contents, value.home) : Answer<Bytes>(contents.failure());
 }
@@ -80,6 +87,12 @@ Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType 
     }
     own.type = type;
     own.home = &target;
+    return own;
+}
+
+Answer<FieldValue> ownResult(const FieldValue &value, Document &target, DataType type) {
+    Answer<FieldValue> own = ownValue(value, target, type);
+    if (own && type == DateType) CheckTypedValueText(type, target.formats(), own->text.text);
     return own;
 }
 

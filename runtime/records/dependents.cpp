@@ -138,7 +138,7 @@ Entered lookUp(const Held &held) {
         return Failure(Fail::NoField, held.field);
     const ToBeStored stored;
     Entered value = getValue(source->cursor, source->field);
-    if (value && value->isEmpty() && !(lookup.options & EmptyToo)) return {};
+    if (value && (value->isEmpty() || isLost(*value)) && !(lookup.options & EmptyToo)) return {};
     return value;
 }
 

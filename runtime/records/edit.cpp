@@ -295,13 +295,13 @@ std::vector<Held> changedValues(Held held) {
 bool isAsEntered(const Held &held) {
     const int options = held.info->definition.options;
     if (!held.info->is(FieldDefinition::Data) || !(options & (LooksUp | EntersFormula))) return false;
-    Answer<FieldValue> entered = options & LooksUp
-                                     ? lookedUpFor(held)
-                                     : calculate(held.cursor, held.field, *held.info, held.info->code);
-    if (!entered || held.info->definition.dataType == ContainerType) return bool(entered);
-    entered->type = DataType(held.info->definition.dataType);
-    const Answer<FieldValue> now = storedValue(held);
-    return now && now->text.text == inFile(*entered, held.document()).text.text;
+    const Answer<FieldValue> entered = options & LooksUp
+                                           ? lookedUpFor(held)
+                                           : calculate(held.cursor, held.field, *held.info, held.info->code);
+    const DataType type = DataType(held.info->definition.dataType);
+    if (!entered || type == ContainerType) return bool(entered);
+    const Answer<FieldValue> now = storedValue(held), own = ownResult(*entered, held.document(), type);
+    return now && own && now->text.text == own->text.text;
 }
 
 Failure putBack(const Held &held) {

@@ -188,7 +188,10 @@ TEST(Entered, NewRecordsBeginWithTheirValues) {
     city.autoEnter.data = "Torino";
     FieldEntry changed = Solution::entry("Modificato", FieldDefinition::Data, DateType, EntersMoment);
     changed.autoEnter.kind = 2;
-    const CatalogKey number = file.add(serial), place = file.add(city), date = file.add(changed);
+    FieldEntry due = Solution::entry("Scade", FieldDefinition::Data, DateType, EntersData);
+    due.autoEnter.data = "31/12";
+    const CatalogKey number = file.add(serial), place = file.add(city), date = file.add(changed),
+                     end = file.add(due);
     FieldEntry label = Solution::entry("Etichetta", FieldDefinition::Data, TextType, EntersFormula);
     const CatalogKey name = file.data("Nome");
     label.formula = file.compiled("Numero & \"/\" & Nome");
@@ -200,6 +203,7 @@ TEST(Entered, NewRecordsBeginWithTheirValues) {
     EXPECT_EQ(file.get(second, number), "F100");
     EXPECT_EQ(file.get(second, place), "Torino");
     EXPECT_EQ(file.get(second, date), today);
+    EXPECT_EQ(file.get(second, end), "31/12" + today.substr(5)) << "next year it is still the same day";
     EXPECT_EQ(file.get(second, tag), "F100/") << "entered with the number; later changes leave it";
 
     EXPECT_EQ(file.set(second, date, "1/1/1999"), 0);

@@ -423,6 +423,35 @@ TEST(Containers, AreKeptAsLongAsAValueNamesThem) {
     EXPECT_EQ(file.set(copy, picture, "testo"), 102);
 }
 
+TEST(Containers, ComeEmptyFromAFileThatHasLostWhatTheyHeld) {
+    Solution file, other("Altro.TB3");
+    const CatalogKey code = file.data("Codice"), picture = file.data("Foto", ContainerType),
+                     wanted = other.data("Codice");
+    FieldEntry entry = Solution::entry("Foto", FieldDefinition::Data, ContainerType, LooksUp);
+    entry.lookup = {0, picture.field, other.relate("Foto", wanted, code, 0, file.document), ""};
+    const CatalogKey taken = other.add(entry);
+    FieldValue value;
+    for (const char *name : {"a", "b"}) {
+        const RecordCursor cursor = file.record({{code, name}});
+        ASSERT_FALSE(storeContents({file->id(), cursor.record(), picture.field, 1}, Contents::picture(name)));
+        value = must(getValue(cursor, picture));
+    }
+    RecordCursor order = other.record({{wanted, "a"}});
+    const auto remove = [&](const Bytes &part) {
+        Action action;
+        FileSlot slot = file->write();
+        EXPECT_TRUE(DBDelete(slot, at::Graphics + at::store::Items + value.text.text + part));
+        must(action.commit());
+    };
+    remove(itemPartKey("PICT"));
+    EXPECT_NE(act([&] { return setValue(order, taken, value); }), 0) << "it cannot be read";
+    remove({});
+    EXPECT_EQ(other.set(order, wanted, "b"), 0);
+    EXPECT_NE(other.get(order, taken), "") << "an empty value is not copied";
+    EXPECT_EQ(act([&] { return setValue(order, taken, value); }), 0);
+    EXPECT_EQ(other.get(order, taken), "");
+}
+
 TEST(Containers, GiveEmbeddedObjectsToEachRecordOfItsOwn) {
     Solution file, other("Altro.TB3");
     const CatalogKey field = file.data("Oggetto", ContainerType, 0, 2),

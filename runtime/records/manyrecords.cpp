@@ -270,7 +270,7 @@ void ManyRecords::put(Row &row, size_t place, Text text) {
 bool ManyRecords::take(Row &row, size_t place, const Answer<FieldValue> &value, const FieldInfo &info) {
     constexpr size_t Longest = 255; // longer ones are stored in another way, as styles are
     if (!value) return !value.failed();
-    Answer<FieldValue> own = ownValue(*value, m_document, DataType(info.definition.dataType));
+    Answer<FieldValue> own = ownResult(*value, m_document, DataType(info.definition.dataType));
     if (!own || own->text.text.size() > Longest || !own->text.styles.empty() || !own->text.paras.empty())
         return false;
     put(row, place, std::move(own->text.text));

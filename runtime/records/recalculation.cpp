@@ -87,7 +87,7 @@ Failure recalculate(const Held &held, const std::set<int> &due, std::set<int> &c
 
 Failure putResult(const Held &held, const Answer<FieldValue> &result) {
     if (!result) return result.failure();
-    Answer<FieldValue> own = ownValue(*result, held.document(), DataType(held.info->definition.dataType));
+    Answer<FieldValue> own = ownResult(*result, held.document(), DataType(held.info->definition.dataType));
     return own ? putValue(held, std::move(*own)) : own.failure();
 }
 

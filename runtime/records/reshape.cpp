@@ -21,12 +21,17 @@ Failure clearValues(Document &document, FileSlot slot, const Bytes &place, const
     return {};
 }
 
-Failure joinLines(Document &document, FileSlot slot, const Bytes &place, const Reshape &change) {
+// Dates get their whole year, as typed ones do.
+Failure convertTexts(Document &document, FileSlot slot, const Bytes &place, const Reshape &change) {
+    const auto type = DataType(stateOf(document).definitions().field(change.field)->definition.dataType);
     for (const Bytes &key : valueKeys(slot, place, change.field)) {
         Answer<FieldValue> value = readValue(document, slot, place + key, TextType);
         if (value.failed()) return value.failure();
-        if (!value || value->text.text.find('\r') == Text::npos) continue;
+        if (!value) continue;
+        const Text before = value->text.text;
         std::ranges::replace(value->text.text, '\r', ' ');
+        if (type == DateType) CheckTypedValueText(type, document.formats(), value->text.text);
+        if (value->text.text == before) continue;
         if (Failure failure = writeValue(slot, place + key, *value)) return failure;
     }
     return {};
@@ -38,7 +43,7 @@ Failure reshape(Document &document, FileSlot slot, const Bytes &place, const std
         if ((change.before.storageKind == FieldDefinition::Global) != global) continue;
         Failure failure;
         if (change.clear) failure = clearValues(document, slot, place, change);
-        if (!failure && change.convert) failure = joinLines(document, slot, place, change);
+        if (!failure && change.convert) failure = convertTexts(document, slot, place, change);
         if (failure) return failure;
     }
     return {};

@@ -239,6 +239,10 @@ Answer<FieldValue> storedValue(const Held &held); // of a data field, a stored c
 Failure lacksRecord(Document &document, FileSlot &slot, const Bytes &place);
 // A value as the target file can hold it. Contents of containers have a reference more then, for putValue().
 Answer<FieldValue> ownValue(const FieldValue &value, Document &target, DataType type);
+// The same for what the program enters: "31/12" gets its year, or it would be another day each year.
+Answer<FieldValue> ownResult(const FieldValue &value, Document &target, DataType type);
+// Whether a damaged file has lost its contents: they are not there. Others that cannot be read are.
+bool isLost(const FieldValue &value);
 Failure releaseValue(Document &document, const FieldValue &value);
 // References of a record's contents: for a copy of it, for an edit that is given up, for a record that goes.
 Failure shareItems(Document &document, const Bytes &record);

@@ -52,6 +52,7 @@ TEST(Definitions, AChangedFileEqualsOneMadeAnew) {
     } cases[] = {
         {"a text becomes a number", "field A text\nfield B number = A * 2\ntable A\n  1\\n2\n  7",
          "field A number\nfield B number = A * 2\ntable A\n  1 2\n  7"},
+        {"a text becomes a date", "field A text\ntable A\n  3.4.98", "field A date\ntable A\n  03/04/1998"},
         {"a value becomes a calculation, and what follows from it follows",
          "field A number\nfield B number\nfield C number = B + 1\ntable A | B\n  1 | 5\n  2 | ",
          "field A number\nfield B number = A * 10\nfield C number = B + 1\ntable A\n  1\n  2"},
