@@ -21,6 +21,7 @@
 //     numbers.h      calculating and writing numbers
 //     locale.h       dates, times and numbers as people write them
 //     bytes.h        reading and writing stored records
+//     stack.h        how deep functions may call each other
 //
 // Settings are read and written through platform/profile; texts, dialogs and menus come from
 // platform/resources.

@@ -88,6 +88,7 @@ Answer<Text> recordsAsText(DocumentWindow &window, bool all) {
         return text;
     }
     const auto progress = questions().progress(CopyTitle, record.count(), true);
+    const ReadingMany reading;
     int done = 0;
     for (bool more = record.goTo(1); more; more = record.step(1)) {
         if (done > 0) text += BetweenRecords;

@@ -119,6 +119,7 @@ private:
             fields.push_back(source.field);
         WalkValues values(m_document, std::move(fields), m_request.settings.type == SolutionType);
         const auto progress = questions().progress(title, walk.count(), true);
+        const ReadingMany reading;
         Row row(m_sources.size());
         while (walk.next()) {
             if (!progress->step(walk.position())) return Fail::Stopped;

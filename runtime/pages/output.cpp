@@ -161,6 +161,7 @@ Failure print(Pages &pages, Output &output, const Text &title, const Options &op
               Progress *progress) {
     if (pages.failure()) return pages.failure();
     if (range.first > range.last) return Fail::NoSuchPage;
+    const ReadingMany reading;
     while (pages.count() < range.first && pages.next())
         if (progress && !progress->step(pages.count())) return Fail::Stopped;
     if (pages.count() < range.first) return {Fail::NoSuchPage, {}, std::to_string(pages.count())};

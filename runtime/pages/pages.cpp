@@ -321,6 +321,7 @@ Failure Pages::failure() const {
 
 bool Pages::next() {
     if (d->failure || d->ended) return false;
+    const ReadingMany reading;
     d->layOut();
     return true;
 }
@@ -353,6 +354,7 @@ Bytes Pages::recordOn(int page) const {
 }
 
 void Pages::draw(Canvas &canvas, int page) const {
+    const ReadingMany reading;
     const Page &drawn = d->pages.at(size_t(page) - 1);
     DrawSettings settings = d->settings(drawn.number);
     const int aside = d->aside(page);

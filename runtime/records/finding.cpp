@@ -52,6 +52,7 @@ private:
 
     Document &m_document;
     const OverAll m_overAll;
+    const ReadingMany m_reading;
     std::unique_ptr<Progress> m_progress = questions().progress(284, 0, true);
     int64_t m_done = 0;
 };

@@ -26,6 +26,16 @@ namespace records {
 inline int manyRecords = 20'000;
 inline size_t recordsAtOnce = 20'000; // of runs that go through all of them: they are stored together
 
+// While it lives, what calculations have worked out is remembered for those that follow: for whoever reads
+// many records and changes none.
+class ReadingMany {
+public:
+    ReadingMany();
+    ~ReadingMany();
+    ReadingMany(const ReadingMany &) = delete;
+    ReadingMany &operator=(const ReadingMany &) = delete;
+};
+
 // While it lives, reading opens no file and builds no index: what would need them is absent. For painting.
 class Quiet {
 public:
@@ -37,6 +47,9 @@ public:
     bool missed() const; // something was left out: read again, loudly, when there is time
     static void miss();
     static int misses(); // so far
+
+private:
+    const ReadingMany m_reading;
 };
 
 // While it lives, new and changed records get no lookups and no values that the program enters. Calculations

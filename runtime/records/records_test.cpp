@@ -1,5 +1,6 @@
 #include "runtime/records/records.h"
 
+#include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/records/test_solution.h"
 
@@ -244,6 +245,36 @@ TEST(Values, OrdersOfRelatedOnesFollowOtherFilesAndGlobals) {
     EXPECT_EQ(rows(), "bba");
 }
 
+TEST(Values, OrdersOfRelatedOnesMayFollowFromTheirNumber) {
+    Solution file;
+    const CatalogKey code = file.data("Codice"), owner = file.data("Di"),
+                     day = file.data("Giorno", NumberType);
+    const Bytes all = file.relate("Tutti", code, owner);
+    file.relate("Capo", owner, code);
+    const auto unstored = [&](const char *name, const char *formula) {
+        return file.calculation(name, formula, NumberType, FieldDefinition::Calculation);
+    };
+    unstored("Quanti", "Conteggio (Tutti::Giorno)");
+    const CatalogKey notice = unstored("Avviso", "Capo::Quanti * 2"),
+                     due = unstored("Scadenza", "Giorno + Capo::Quanti"),
+                     delay = unstored("Ritardo", "Scadenza - Giorno");
+    Relationship sorted = must(relationship(*file, all));
+    sorted.options |= Relationship::Sorted;
+    sorted.sort = storedRelatedOrder({{due, SortField::Up, {}, false, {}}});
+    {
+        Action action;
+        must(writeRelationship(*file, sorted));
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+    }
+    const RecordCursor master = file.record({{code, "1"}}), first = file.record({{owner, "1"}, {day, "9"}});
+    file.record({{owner, "1"}, {day, "5"}});
+    const ReadingMany reading;
+    EXPECT_EQ(file.get(first, notice), "4");
+    EXPECT_EQ(file.get(first, delay), "2");
+    EXPECT_EQ(file.get(master, {all, day.field}), "5");
+}
+
 TEST(Values, FormulasKnowTheirRecord) {
     Solution file;
     const CatalogKey name = file.data("Nome");
@@ -252,6 +283,41 @@ TEST(Values, FormulasKnowTheirRecord) {
     file.record({{name, "uno"}});
     const RecordCursor second = file.record({{name, "due"}});
     EXPECT_EQ(file.get(second, place), "2/2");
+}
+
+// Each row reads two values of the one before it, which follow from each other.
+TEST(Values, PlansFollowFromRowToRow) {
+    constexpr int Rows = 1000;
+    Solution file, other("Altro.TB3");
+    const CatalogKey number = file.data("Numero", NumberType), before = file.data("Prima", NumberType),
+                     amount = file.data("Importo", NumberType);
+    file.relate("Precedente", before, number);
+    file.relate("Altri", number, other.data("Codice", NumberType), 0, other.document);
+    const auto unstored = [&](const char *name, const char *formula) {
+        return file.calculation(name, formula, NumberType, FieldDefinition::Calculation);
+    };
+    const CatalogKey left = unstored("Residuo", "Importo"),
+                     paid = unstored("Quota", "Se (Residuo > 0; 1; 0)");
+    FieldEntry entry = Solution::entry("Residuo", FieldDefinition::Calculation, NumberType);
+    entry.formula = file.compiled("Se (Numero = 1; Importo; Precedente::Residuo - Precedente::Quota) + "
+                                  "Conteggio (Altri::Codice)");
+    file.change(left, entry);
+    RecordCursor first = file.record({{number, "1"}, {amount, "2000"}}), last;
+    for (int at = 2; at <= Rows; ++at)
+        last = file.record({{number, std::to_string(at)}, {before, std::to_string(at - 1)}});
+
+    EXPECT_EQ(file.get(last, left), std::to_string(2001 - Rows));
+    EXPECT_EQ(findRecords(*file, {{{{left, "<" + std::to_string(2011 - Rows)}}}})->size(), 10u);
+    EXPECT_EQ(file.set(first, amount, "3000"), 0);
+    EXPECT_EQ(file.get(last, left), std::to_string(3001 - Rows));
+    must(closeDocument(*other));
+    {
+        const Quiet painting;
+        EXPECT_EQ(file.get(last, left), "");
+        EXPECT_TRUE(painting.missed());
+    }
+    EXPECT_EQ(file.set(last, before, std::to_string(Rows)), 0);
+    EXPECT_EQ(file.get(last, left), "failure 2") << "it follows from itself";
 }
 
 TEST(Values, RepetitionsFollowWhatDoesNotRepeat) {

@@ -1,6 +1,7 @@
 #include "runtime/records/sorting.h"
 
 #include "runtime/records/column.h"
+#include "runtime/records/remembered.h"
 #include "runtime/records/sortkeys.h"
 
 #include <algorithm>
@@ -130,6 +131,7 @@ Failure readStored(Document &document, const std::vector<SortKeys> &columns, Tab
 // The keys of all records, by all fields that can be sorted by.
 Answer<Table> tableOf(Document &document, std::vector<Bytes> records, const SortOrder &order,
                       Progress *progress) {
+    const ReadingMany reading;
     Table table;
     table.records = std::move(records);
     sortByKey(table.records);
@@ -301,17 +303,13 @@ Records withGroupsOfNow(Document &document, const Records &order) {
     State::Groups &known = state.groups;
     if (known.of == order && known.changes == State::changes && known.records.empty()) return known.now;
     // Where the order follows from sums by group itself, these are the groups that it was made with.
-    if (known.isMaking || std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
+    const PuttingInOrder making(std::to_string(document.id()));
+    if (making.isAgain() || std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
             return isSummarized(document, by);
         }))
         return order;
     const OwnRights rights(document);
     const WithoutTyping stored;
-    const struct Making {
-        explicit Making(bool &flag) : flag(flag) { flag = true; }
-        ~Making() { flag = false; }
-        bool &flag;
-    } making(known.isMaking);
     if (known.of == order && known.changed == state.changed && followGroups(document, known)) {
         known.changes = State::changes;
         return known.now;

@@ -145,7 +145,6 @@ public:
         std::shared_ptr<Order> now;
         int64_t changes = 0, changed = 0; // by then: of all files; of this one, but for these records
         std::set<Bytes> records = {};
-        bool isMaking = false; // what is sorted by may follow from sums by group itself
     } groups;
     std::shared_ptr<const UnwrittenOrder> unwritten;
 

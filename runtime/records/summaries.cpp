@@ -341,6 +341,7 @@ Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakFi
     if (!field.canBeComputed()) return field.value("?", TextType);
     const OwnRights rights(document);
     const WithoutTyping stored;
+    const ReadingMany reading;
     settle(document, order);
     forgetOthers();
 

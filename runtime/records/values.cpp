@@ -1,14 +1,16 @@
+#include "platform/toolbox/stack.h"
 #include "runtime/documents/sight.h"
 #include "runtime/records/filesread.h"
 #include "runtime/records/matches.h"
+#include "runtime/records/remembered.h"
+#include "runtime/records/showing.h"
 #include "runtime/records/sorting.h"
+#include "runtime/records/summaries.h"
 
 #include <algorithm>
 
 namespace records {
 namespace {
-
-constexpr int DeepestCalculation = 100; // calculations that read calculations
 
 LiveField *live = nullptr;
 const Document *ownReader = nullptr; // the innermost OwnRights
@@ -178,6 +180,8 @@ static Answer<Records> findRelated(const RecordCursor &master, const Bytes &rela
     const auto records = std::make_shared<Order>();
     const FilesRead sortedBy;
     if (const SortOrder order = relatedOrder(through.sort); sorts && !order.empty()) {
+        const PuttingInOrder putting(std::to_string((*other)->id()) + ":" + name);
+        if (putting.isAgain()) return Records(std::make_shared<Order>(Order{std::move(*rows), true, {}}));
         if (auto sortedRows = sorted(**other, *rows, order)) { // else they stay as they were made
             rows = std::move(sortedRows);
             records->byKey = false;
@@ -270,12 +274,8 @@ namespace {
 
 Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
                                std::string_view code, const ReadAhead *ahead = nullptr) {
-    static int depth = 0;
-    if (depth >= DeepestCalculation) return Failure(Fail::NoMemory, field);
-    struct Deeper {
-        Deeper() { ++depth; }
-        ~Deeper() { --depth; }
-    } deeper;
+    if (!hasStackLeft()) return Failure(Fail::NoMemory, field);
+    const ReadingMany reading;
     RecordValues values(cursor, field, ahead);
     formulas::Wanted wanted;
     wanted.type = DataType(info.definition.dataType);
@@ -323,6 +323,25 @@ static bool isBeyondSources(const Held &held) {
     return last > 1 && held.field.repetition > last;
 }
 
+// All that a calculation's value follows from, but for what it reads: see remembered().
+static Bytes nameOf(const Held &held) {
+    const bool ways[] = {Quiet::isOn(), ForShowing::isOn(), OverAll::current() != nullptr};
+    Bytes name;
+    name.reserve(100);
+    name += held.dataKey();
+    const auto add = [&](const auto &part) {
+        name.append(reinterpret_cast<const char *>(&part), sizeof part);
+    };
+    add(ways);
+    add(live);
+    add(State::changes);
+    for (const RecordCursor *at = &held.cursor; at && at->document(); at = at->master()) {
+        add(at->document()->id());
+        name.append(at->list()).append(at->record());
+    }
+    return name;
+}
+
 Answer<FieldValue> valueOf(const Held &held) {
     const FieldInfo &info = *held.info;
     if (info.is(FieldDefinition::Summary)) {
@@ -334,7 +353,9 @@ Answer<FieldValue> valueOf(const Held &held) {
     if (info.is(FieldDefinition::Calculation) && !held.cursor.isRequest()) {
         if (held.field.repetition > 1 && (info.single || isBeyondSources(held)))
             return FieldValue{DataType(info.definition.dataType), {}, 0, &held.document()};
-        return calculate(held.cursor, held.field, info, info.code);
+        const auto workOut = [&] { return calculate(held.cursor, held.field, info, info.code); };
+        // Only what calculations ask each other for is asked for again and again.
+        return info.readsOthers && ownReader ? remembered(nameOf(held), held.field, workOut) : workOut();
     }
     return storedValue(held);
 }

@@ -422,6 +422,7 @@ void View::fetchMissed() {
     settings.zoom = 1;
     settings.at = {};
     RecordCursor record = cursor();
+    const ReadingMany reading;
     const auto fetch = [&] { drawRecord(aside, layout, *recordSource(record, false), settings); };
     fetch();
     const auto [first, last] = content->rowsSeen();

@@ -222,6 +222,7 @@ std::string shown(const RecordCursor &cursor, const CatalogKey &field, char end)
 } // namespace
 
 void describeRecords(Document &document, std::string &out) {
+    const ReadingMany reading;
     RecordCursor cursor(document, AllRecords);
     std::vector<Column> columns = allColumns(document);
     std::string globals, names;

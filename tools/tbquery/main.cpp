@@ -53,6 +53,7 @@ bool compiled(Document &document, const std::string &text, formulas::Formula &fo
 int print(Document &document, const std::string &text) {
     formulas::Formula formula;
     if (!compiled(document, text, formula)) return 1;
+    const ReadingMany reading;
     RecordCursor cursor(document, shownList(document));
     for (bool more = cursor.goTo(1); more; more = cursor.step(1)) {
         const Answer<FieldValue> value = workOut(cursor, formula.code);
