@@ -239,7 +239,7 @@ TEST(Edges, SummariesFollowOtherFiles) {
     const CatalogKey code = file.data("Codice");
     const CatalogKey key = other.data("Chiave"), price = other.data("Prezzo", NumberType);
     file.relate("Altri", code, key, 0, other.document);
-    const CatalogKey own = file.calculation("Suo", "Altri::Prezzo", NumberType, FieldDefinition::Calculation);
+    const CatalogKey own = file.unstored("Suo", "Altri::Prezzo");
     const CatalogKey sum = file.summary("Somma", 1, own);
     RecordCursor article = other.record({{key, "a"}, {price, "5"}});
     RecordCursor first = file.record({{code, "a"}});

@@ -32,7 +32,7 @@ struct People : Solution {
     CatalogKey name = data("Nome"), amount = data("Importo", NumberType), day = data("Data", DateType);
     // The same values where no index can be.
     CatalogKey nameAgain = calculation("Nome2", "Nome", TextType, FieldDefinition::Calculation);
-    CatalogKey amountAgain = calculation("Importo2", "Importo", NumberType, FieldDefinition::Calculation);
+    CatalogKey amountAgain = unstored("Importo2", "Importo");
     std::vector<Person> people;
     std::vector<Bytes> keys;
     std::mt19937 random{7};

@@ -24,7 +24,7 @@ struct Finding : ::testing::Test, Solution {
     CatalogKey name = data("Sigla"), text = data("Testo", TextType, 0, 3),
                number = data("Numero", NumberType), date = data("Data", DateType),
                time = data("Ora", TimeType);
-    CatalogKey twice = calculation("Doppio", "Numero * 2", NumberType, FieldDefinition::Calculation);
+    CatalogKey twice = unstored("Doppio", "Numero * 2");
 
     std::string letters(const std::vector<Bytes> &records) {
         std::string all;

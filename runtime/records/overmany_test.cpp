@@ -18,8 +18,8 @@ struct Amounts : Solution {
     CatalogKey total = summary("Sm", Kind::Total, amount), most = summary("Max", Kind::Maximum, amount);
     CatalogKey mean = summary("Media", Kind::Average, amount);
     CatalogKey running = summary("Finora", Kind::Total, amount, 1);
-    CatalogKey share = calculation("Quota", "N / Sm", NumberType, FieldDefinition::Calculation);
-    CatalogKey place = calculation("Posto", "Stato (NumeroRecord)", NumberType, FieldDefinition::Calculation);
+    CatalogKey share = unstored("Quota", "N / Sm");
+    CatalogKey place = unstored("Posto", "Stato (NumeroRecord)");
     CatalogKey places = summary("Posti", Kind::Total, place);
     CatalogKey placesSoFar = summary("PostiFinora", Kind::Total, place, 1);
 
@@ -98,8 +98,7 @@ TEST(OverMany, AFindAnswersTheSameBehindAnother) {
     };
     for (const auto &[formula, wanted] : cases) {
         Amounts file;
-        const CatalogKey asked =
-            file.calculation("Chiesto", formula, NumberType, FieldDefinition::Calculation);
+        const CatalogKey asked = file.unstored("Chiesto", formula);
         for (const bool some : {false, true}) {
             if (some) file.showSome();
             const std::vector<Bytes> found = must(findRecords(*file, {{{{asked, "1"}}}}));

@@ -42,8 +42,7 @@ public:
         change(net, calculated);
         sum = summary("Somma", 1, total);
         running = summary("Progressivo", 1, total, 1);
-        ordered =
-            calculation("Ordinato", "Somma (Righe::Quantità)", NumberType, FieldDefinition::Calculation);
+        ordered = unstored("Ordinato", "Somma (Righe::Quantità)");
     }
 
     CatalogKey article, amount, code, listPrice, price, tax, total, label, sum, running, ordered;

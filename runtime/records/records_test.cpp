@@ -172,15 +172,7 @@ TEST(Values, RelatedOnesCanBeSorted) {
     Solution file;
     const CatalogKey code = file.data("Codice"), owner = file.data("Di"), name = file.data("Nome");
     const Bytes all = file.relate("Tutti", code, owner);
-    Relationship sorted = must(relationship(*file, all));
-    sorted.options |= Relationship::Sorted;
-    sorted.sort = ByteWriter().u8(0).u8(2).pstr(name.field, 6).pstr("", 6).pstr("", 6).bytes();
-    {
-        Action action;
-        must(writeRelationship(*file, sorted));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
-    }
+    file.sortRelated(all, ByteWriter().u8(0).u8(2).pstr(name.field, 6).pstr("", 6).pstr("", 6).bytes());
     RecordCursor master = file.record({{code, "1"}});
     for (const char *text : {"b", "c", "a"})
         file.record({{owner, "1"}, {name, text}});
@@ -200,20 +192,12 @@ TEST(Values, OrdersOfRelatedOnesFollowOtherFilesAndGlobals) {
                      sign = rates.add(Solution::entry("Segno", FieldDefinition::Global, NumberType)),
                      key = currencies.data("Valuta"), value = currencies.data("Valore", NumberType);
     const Bytes course = rates.relate("Valute", currency, key, 0, currencies.document);
-    rates.calculation("Cambio", "Valute::Valore", NumberType, FieldDefinition::Calculation);
-    const CatalogKey byOther =
-                         rates.calculation("Conto", "Cambio + 1", NumberType, FieldDefinition::Calculation),
-                     byGlobal = rates.calculation("Verso", "Se (Nome = \"a\"; 0; Segno)", NumberType,
-                                                  FieldDefinition::Calculation);
+    rates.unstored("Cambio", "Valute::Valore");
+    const CatalogKey byOther = rates.unstored("Conto", "Cambio + 1"),
+                     byGlobal = rates.unstored("Verso", "Se (Nome = \"a\"; 0; Segno)");
     const auto sorted = [&](const char *title, const CatalogKey &field) {
         const Bytes made = file.relate(title, code, invoice, 0, rates.document);
-        Relationship order = must(relationship(*file, made));
-        order.options |= Relationship::Sorted;
-        order.sort = storedRelatedOrder({{field, SortField::Up, {}, false, {}}});
-        Action action;
-        must(writeRelationship(*file, order));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
+        file.sortRelated(made, storedRelatedOrder({{field, SortField::Up, {}, false, {}}}));
         return made;
     };
     const Bytes related = sorted("Per valore", {course, value.field}),
@@ -251,22 +235,11 @@ TEST(Values, OrdersOfRelatedOnesMayFollowFromTheirNumber) {
                      day = file.data("Giorno", NumberType);
     const Bytes all = file.relate("Tutti", code, owner);
     file.relate("Capo", owner, code);
-    const auto unstored = [&](const char *name, const char *formula) {
-        return file.calculation(name, formula, NumberType, FieldDefinition::Calculation);
-    };
-    unstored("Quanti", "Conteggio (Tutti::Giorno)");
-    const CatalogKey notice = unstored("Avviso", "Capo::Quanti * 2"),
-                     due = unstored("Scadenza", "Giorno + Capo::Quanti"),
-                     delay = unstored("Ritardo", "Scadenza - Giorno");
-    Relationship sorted = must(relationship(*file, all));
-    sorted.options |= Relationship::Sorted;
-    sorted.sort = storedRelatedOrder({{due, SortField::Up, {}, false, {}}});
-    {
-        Action action;
-        must(writeRelationship(*file, sorted));
-        action.note({Change::Items, file->id(), {}, {}});
-        must(action.commit());
-    }
+    file.unstored("Quanti", "Conteggio (Tutti::Giorno)");
+    const CatalogKey notice = file.unstored("Avviso", "Capo::Quanti * 2"),
+                     due = file.unstored("Scadenza", "Giorno + Capo::Quanti"),
+                     delay = file.unstored("Ritardo", "Scadenza - Giorno");
+    file.sortRelated(all, storedRelatedOrder({{due, SortField::Up, {}, false, {}}}));
     const RecordCursor master = file.record({{code, "1"}}), first = file.record({{owner, "1"}, {day, "9"}});
     file.record({{owner, "1"}, {day, "5"}});
     const ReadingMany reading;
@@ -293,11 +266,8 @@ TEST(Values, PlansFollowFromRowToRow) {
                      amount = file.data("Importo", NumberType);
     file.relate("Precedente", before, number);
     file.relate("Altri", number, other.data("Codice", NumberType), 0, other.document);
-    const auto unstored = [&](const char *name, const char *formula) {
-        return file.calculation(name, formula, NumberType, FieldDefinition::Calculation);
-    };
-    const CatalogKey left = unstored("Residuo", "Importo"),
-                     paid = unstored("Quota", "Se (Residuo > 0; 1; 0)");
+    const CatalogKey left = file.unstored("Residuo", "Importo"),
+                     paid = file.unstored("Quota", "Se (Residuo > 0; 1; 0)");
     FieldEntry entry = Solution::entry("Residuo", FieldDefinition::Calculation, NumberType);
     entry.formula = file.compiled("Se (Numero = 1; Importo; Precedente::Residuo - Precedente::Quota) + "
                                   "Conteggio (Altri::Codice)");
@@ -411,8 +381,7 @@ TEST(Values, GlobalsAreTheSameForAllRecords) {
     Solution file;
     const CatalogKey rate = file.add(Solution::entry("Aliquota", FieldDefinition::Global, NumberType));
     const CatalogKey price = file.data("Prezzo", NumberType);
-    const CatalogKey tax =
-        file.calculation("Imposta", "Prezzo * Aliquota", NumberType, FieldDefinition::Calculation);
+    const CatalogKey tax = file.unstored("Imposta", "Prezzo * Aliquota");
     RecordCursor a = file.record({{price, "10"}}), b = file.record({{price, "20"}});
     EXPECT_EQ(file.set(a, rate, "2"), 0);
     EXPECT_EQ(file.get(b, tax), "40");

@@ -13,8 +13,7 @@ namespace {
 struct Wages : Solution {
     CatalogKey name = data("Nome"), wage = data("Paga", NumberType), hours = data("Ore", NumberType),
                all = data("Tutte", TextType, 0, 3), due = calculation("Dovuto", "Paga * Ore"),
-               now = calculation("Ora", "Paga * 2", NumberType, FieldDefinition::Calculation),
-               sum = summary("Somma", 1, wage);
+               now = unstored("Ora", "Paga * 2"), sum = summary("Somma", 1, wage);
     Bytes colleagues = relate("Colleghi", wage, wage);
 
     void hide(const CatalogKey &field) {
@@ -217,15 +216,12 @@ struct Related {
     Bytes staff = file.relate("Dip", code, key, 0, other.document),
           byWage = file.relate("PerPaga", code, wage, 0, other.document),
           home = other.relate("Casa", key, code, 0, file.document);
-    CatalogKey doubled = unstored(other, "Doppio", "Paga * 2"),
-               back = unstored(other, "Indietro", "5 + Casa::Segreto"),
-               own = unstored(file, "Proprio", "Segreto + 1"), paid = unstored(file, "Pagato", "Dip::Paga"),
-               total = unstored(file, "Totale", "Lunghezza(Codice) + Pagato"),
+    CatalogKey doubled = other.unstored("Doppio", "Paga * 2"),
+               back = other.unstored("Indietro", "5 + Casa::Segreto"),
+               own = file.unstored("Proprio", "Segreto + 1"), paid = file.unstored("Pagato", "Dip::Paga"),
+               total = file.unstored("Totale", "Lunghezza(Codice) + Pagato"),
                sum = file.summary("Somma", 1, total);
 
-    static CatalogKey unstored(Solution &in, const char *name, const char *formula) {
-        return in.calculation(name, formula, NumberType, FieldDefinition::Calculation);
-    }
     void setAccess(Access access) {
         setFieldAccess(*file, secret.field, access);
         setFieldAccess(*other, wage.field, access);

@@ -43,6 +43,9 @@ struct Solution : TestDocument {
         made.formula = compiled(formula);
         return add(made);
     }
+    CatalogKey unstored(const char *name, const char *formula) { // a number
+        return calculation(name, formula, NumberType, FieldDefinition::Calculation);
+    }
     CatalogKey summary(const char *name, int kind, const CatalogKey &field, int option = 0,
                        const CatalogKey &second = {}) {
         FieldEntry made = entry(name, FieldDefinition::Summary, NumberType);
@@ -80,6 +83,15 @@ struct Solution : TestDocument {
         action.note({Change::Items, document->id(), {}, {}});
         must(action.commit());
         return key;
+    }
+    void sortRelated(const Bytes &key, const Bytes &order) {
+        Relationship sorted = must(relationship(*document, key));
+        sorted.options |= Relationship::Sorted;
+        sorted.sort = order;
+        Action action;
+        must(writeRelationship(*document, sorted));
+        action.note({Change::Items, document->id(), {}, {}});
+        must(action.commit());
     }
 
     // A new record with these values, written.

@@ -127,8 +127,7 @@ TEST(Walk, OrdersGroupsByASummary) {
 // Whatever happens to single records, summaries are what summing up anew gives.
 TEST(Summaries, FollowSingleRecords) {
     Sales file;
-    const CatalogKey twice =
-                         file.calculation("Doppio", "Importo * 2", NumberType, FieldDefinition::Calculation),
+    const CatalogKey twice = file.unstored("Doppio", "Importo * 2"),
                      ofTwice = file.summary("Doppi", 1, twice),
                      count = file.summary("Conta", 3, file.amount, 1);
     std::mt19937 random(7);
@@ -192,8 +191,7 @@ TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
     Sales file;
     std::mt19937 random{5};
     const CatalogKey twice = file.calculation("Doppio", "Importo * 2"),
-                     shown =
-                         file.calculation("Triplo", "Importo * 3", NumberType, FieldDefinition::Calculation),
+                     shown = file.unstored("Triplo", "Importo * 3"),
                      lines = file.data("Righe", TextType, 0, 2);
     for (int at = 0; at < 60; ++at)
         file.record({{file.region, std::to_string(random() % 5)},

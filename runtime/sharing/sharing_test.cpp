@@ -239,7 +239,7 @@ TEST(Sharing, AllShowTheSameAfterManyChangesAtOnce) {
     Shared shared;
     const CatalogKey serial = shared.data("Codice", NumberType, EntersSerial);
     shared.relate("Omonimi", shared.name, shared.name); // asks the index, which all of them keep
-    shared.calculation("Quanti", "Conteggio(Omonimi::Nome)", NumberType, FieldDefinition::Calculation);
+    shared.unstored("Quanti", "Conteggio(Omonimi::Nome)");
     const int changes = qEnvironmentVariableIntValue("SHARING_TEST_CHANGES") ?: 300;
     std::set<Text> serials;
     {
