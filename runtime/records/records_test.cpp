@@ -248,6 +248,26 @@ TEST(Values, OrdersOfRelatedOnesMayFollowFromTheirNumber) {
     EXPECT_EQ(file.get(master, {all, day.field}), "5");
 }
 
+TEST(Values, OrdersOfRelatedOnesMayFollowFromASumOfThem) {
+    for (const int runs : {0, 1}) {
+        Solution file, orders("Ordini.TB3");
+        const CatalogKey name = file.data("Nome"), customer = orders.data("Cliente"),
+                         price = orders.data("Prezzo", NumberType);
+        const Bytes all = file.relate("Ordini", name, customer, 0, orders.document);
+        orders.relate("Cliente", customer, name, 0, file.document);
+        const CatalogKey spent = file.unstored("Speso", "Ordini::Prezzo"),
+                         total = file.summary("Totale", 1, spent, runs),
+                         share = orders.unstored("Quota", "Prezzo / Cliente::Totale");
+        file.sortRelated(all, storedRelatedOrder({{share, SortField::Up, {}, false, {}}}));
+        const RecordCursor first = file.record({{name, "Anna"}});
+        file.record({{name, "Bruno"}});
+        for (const auto &[who, paid] : {std::pair("Anna", "9"), {"Anna", "3"}, {"Bruno", "4"}})
+            orders.record({{customer, who}, {price, paid}});
+        EXPECT_EQ(file.get(first, total), runs ? "3" : "7");
+        EXPECT_EQ(file.get(first, {all, price.field}), "3");
+    }
+}
+
 TEST(Values, FormulasKnowTheirRecord) {
     Solution file;
     const CatalogKey name = file.data("Nome");

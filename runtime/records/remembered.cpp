@@ -70,6 +70,10 @@ PuttingInOrder::PuttingInOrder(Bytes name) : m_name(std::move(name)) {
     if (isNew) begun.swap(m_begun);
 }
 
+size_t PuttingInOrder::underWay() {
+    return ordering.size();
+}
+
 PuttingInOrder::~PuttingInOrder() {
     if (m_isAgain) return;
     begun.swap(m_begun);

@@ -23,6 +23,7 @@ public:
     PuttingInOrder &operator=(const PuttingInOrder &) = delete;
 
     bool isAgain() const { return m_isAgain; } // the same ones already are
+    static size_t underWay();
 
 private:
     const Bytes m_name;

@@ -29,7 +29,7 @@ public:
 int showing = 0;
 int quiet = 0;
 bool missedSomething = false;
-int allMisses = 0;
+int allMisses = 0, missesBefore = 0;
 
 } // namespace
 
@@ -46,11 +46,14 @@ bool ForShowing::isOn() {
 }
 
 Quiet::Quiet() {
-    if (quiet++ == 0) missedSomething = false;
+    if (quiet++ == 0) {
+        missedSomething = false;
+        missesBefore = allMisses;
+    }
 }
 
 Quiet::~Quiet() {
-    --quiet;
+    if (--quiet == 0) allMisses = missesBefore; // who reads meanwhile has missed nothing
 }
 
 bool Quiet::isOn() {

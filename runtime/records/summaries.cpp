@@ -2,6 +2,7 @@
 
 #include "runtime/records/column.h"
 #include "runtime/records/filesread.h"
+#include "runtime/records/remembered.h"
 #include "runtime/records/showing.h"
 #include "runtime/records/sorting.h"
 
@@ -277,12 +278,22 @@ void Summaries::settle(Document &document, const Order &order) {
 }
 
 void Summaries::forgetOthers() {
+    if (!m_begun.empty()) return; // what is read may have opened another file
     if (std::exchange(m_changes, State::changes) == State::changes) return;
     std::erase_if(m_known, [](const auto &known) { return known.second.readsOthers; });
     std::erase_if(m_running, [](const auto &known) { return known.second.readsOthers; });
 }
 
 // ---- Summing up
+
+// False: it follows from itself, as it is begun already. Not so where records are put in order for it, or
+// windows painted.
+bool Summaries::begin(const Bytes &name) {
+    Bytes begun = std::to_string(PuttingInOrder::underWay()) + (Quiet::isOn() ? "?" : ":") + name;
+    if (std::find(m_begun.begin(), m_begun.end(), begun) != m_begun.end()) return false;
+    m_begun.push_back(std::move(begun));
+    return true;
+}
 
 Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Order &order, Range range) {
     const bool whole = range.first == 0 && range.last == int(order.records.size());
@@ -292,18 +303,22 @@ Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Ord
     if (at != m_known.end() && (at->second.sums.knowsExtremes || !field.needsExtremes()))
         return at->second.sums;
     if (mustWait(range.last - range.first)) return {};
+    if (!begin(name)) return Failure(Fail::NoMemory);
     const int misses = Quiet::misses();
     Known known{field.source, whole, {}};
     const auto add = [&](double value, double weight) { known.sums.add(value, weight); };
+    Failure failure;
     if (whole && field.isColumn()) {
-        if (Failure failure = field.readAll(order, add)) return failure;
+        failure = field.readAll(order, add);
     } else {
         RecordCursor cursor(document, m_list);
-        for (int place = range.first; place < range.last; ++place) {
+        for (int place = range.first; place < range.last && !failure; ++place) {
             cursor.place(order.records[place], place);
-            if (Failure failure = field.read(cursor, add)) return failure;
+            failure = field.read(cursor, add);
         }
     }
+    m_begun.pop_back();
+    if (failure) return failure;
     const Sums sums = known.sums;
     if (misses == Quiet::misses())
         m_known.insert_or_assign(name, std::move(known)); // else a value could not be reached yet
@@ -312,26 +327,33 @@ Answer<Sums> Summaries::sumsOf(Document &document, const Field &field, const Ord
 
 Answer<Summaries::Part> Summaries::runningAt(Document &document, const Field &field, const Order &order,
                                              int place) {
-    const Bytes name = field.name();
-    const auto [known, isNew] = m_running.try_emplace(name);
+    const auto [known, isNew] = m_running.try_emplace(field.name());
     Running &running = known->second;
     if (isNew) static_cast<Source &>(running) = field.source;
-    if (mustWait(place + 1 - int(running.own.size()))) return {};
-    const int misses = Quiet::misses();
-    Failure failure;
-    RecordCursor cursor(document, m_list);
-    while (int(running.own.size()) <= place && !failure) {
-        cursor.place(order.records[running.own.size()], int(running.own.size()));
-        Part &own = running.own.emplace_back();
-        failure = field.read(cursor, [&](double value, double) { own.add(value); });
+    std::vector<Part> &own = running.own, &upTo = running.upTo;
+    if (mustWait(place + 1 - int(own.size()))) return {};
+    if (place >= int(own.size())) { // else it may be asked for while later ones are read
+        if (!begin(known->first)) return Failure(Fail::NoMemory);
+        const int misses = Quiet::misses();
+        Failure failure;
+        RecordCursor cursor(document, m_list);
+        for (size_t at = own.size(); at <= size_t(place); at = own.size()) {
+            cursor.place(order.records[at], int(at));
+            Part part;
+            failure = field.read(cursor, [&](double value, double) { part.add(value); });
+            own.resize(at); // what was asked for meanwhile followed from the order before
+            upTo.resize(std::min(upTo.size(), at));
+            if (failure || misses != Quiet::misses()) break;
+            own.push_back(part);
+        }
+        m_begun.pop_back();
+        if (place >= int(own.size())) return failure;
     }
-    for (size_t next = running.upTo.size(); next <= size_t(place) && !failure; ++next) {
-        const Part before = next ? running.upTo.back() : Part(), own = running.own[next];
-        running.upTo.push_back({before.sum + own.sum, before.size + own.size, before.count + own.count});
+    for (size_t next = upTo.size(); next <= size_t(place); ++next) {
+        const Part before = next ? upTo.back() : Part(), &last = own[next];
+        upTo.push_back({before.sum + last.sum, before.size + last.size, before.count + last.count});
     }
-    const Answer<Part> result = failure ? Answer<Part>(failure) : running.upTo[place];
-    if (failure || misses != Quiet::misses()) m_running.erase(name);
-    return result;
+    return upTo[place];
 }
 
 Answer<FieldValue> Summaries::get(const Held &summary, const CatalogKey &breakField, const Order &order,

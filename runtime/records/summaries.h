@@ -51,6 +51,7 @@ private:
 
     int levelOf(const CatalogKey &field) const;
     void forgetOthers();
+    bool begin(const Bytes &name);
     void settle(Document &document, const Order &order);
     Answer<Sums> sumsOf(Document &document, const Field &field, const Order &order, Range range);
     Answer<Part> runningAt(Document &document, const Field &field, const Order &order, int place);
@@ -61,6 +62,11 @@ private:
     std::unordered_map<Bytes, Running> m_running;
     std::set<Bytes> m_touched; // records that the sums lack now
     int64_t m_changes;         // of any file, at the time of those that read others
+    // Those that are being worked out; nothing is forgotten meanwhile. A copy has begun none.
+    struct Begun : std::vector<Bytes> {
+        Begun() = default;
+        Begun(const Begun &) : std::vector<Bytes>() {}
+    } m_begun;
 };
 
 // While it lives, whatever has no group is summed up and counted over all records of a file: what a find

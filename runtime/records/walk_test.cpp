@@ -187,6 +187,75 @@ TEST(Summaries, FollowSingleRecords) {
     }
 }
 
+// Each movement adds a hundredth of the balance before it.
+TEST(Summaries, MayFollowFromTheRecordsBefore) {
+    Solution file;
+    const CatalogKey number = file.data("Numero", NumberType), before = file.data("Prima", NumberType),
+                     amount = file.data("Importo", NumberType), moved = file.unstored("Mossa", "Importo"),
+                     balance = file.summary("Saldo", 1, moved, 1), total = file.summary("Totale", 1, moved);
+    file.relate("Precedente", before, number);
+    const auto follows = [&](const char *formula) {
+        FieldEntry entry = Solution::entry("Mossa", FieldDefinition::Calculation, NumberType);
+        entry.formula = file.compiled(formula);
+        file.change(moved, entry);
+    };
+    RecordCursor first = file.record({{number, "1"}, {amount, "100"}});
+    for (int at = 2; at <= 4; ++at)
+        file.record({{number, std::to_string(at)}, {before, std::to_string(at - 1)}, {amount, "100"}});
+    const auto shown = [&](const CatalogKey &field) {
+        std::string all;
+        RecordCursor cursor(*file, shownList(*file));
+        for (bool more = cursor.goTo(1); more; more = cursor.step(1))
+            all += file.get(cursor, field) + " ";
+        return all;
+    };
+    const auto sort = [&](SortField::Order way) { must(sortRecords(*file, {{number, way, {}, false, {}}})); };
+    follows("Importo + Precedente::Saldo / 100");
+    EXPECT_EQ(shown(balance), "100 201 303,01 406,0401 ");
+    EXPECT_EQ(shown(total), "406,0401 406,0401 406,0401 406,0401 ");
+    const Walk begun(*file); // it keeps sums of its own from now on
+    EXPECT_EQ(file.set(first, amount, "200"), 0);
+    EXPECT_EQ(shown(balance), "200 302 405,02 509,0702 ");
+    Walk walk = begun;
+    ASSERT_TRUE(walk.goTo(4));
+    EXPECT_EQ(must(walk.summary(balance, {})).text.text, "509,0702");
+    const std::string missing = "failure 2 failure 2 failure 2 failure 2 ";
+    sort(SortField::Down); // each balance would follow from itself
+    EXPECT_EQ(shown(balance), missing);
+    sort(SortField::Up);
+    EXPECT_EQ(shown(balance), "200 302 405,02 509,0702 ");
+    follows("Importo / Totale");
+    EXPECT_EQ(shown(total), missing);
+}
+
+// An index is made for it, and what is shown of that lets windows be painted.
+TEST(Summaries, AreWholeThoughWindowsArePaintedMeanwhile) {
+    struct Painter : Answers {
+        std::function<void()> paint;
+        std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override {
+            if (const auto once = std::exchange(paint, {})) once();
+            return Answers::progress(title, total, mayStop);
+        }
+    } painter;
+    for (const int runs : {0, 1}) {
+        Solution file;
+        const CatalogKey number = file.data("Numero", NumberType), before = file.data("Prima", NumberType);
+        const Bytes previous = file.relate("Precedente", before, number);
+        const CatalogKey sum = file.summary("Somma", 1, {previous, number.field}, runs);
+        RecordCursor last;
+        for (int at = 1; at <= 4; ++at)
+            last = file.record({{number, std::to_string(at)}, {before, std::to_string(at - 1)}});
+        bool missed = false;
+        painter.paint = [&] {
+            const Quiet painting;
+            file.get(last, sum);
+            missed = painting.missed();
+        };
+        EXPECT_EQ(file.get(last, sum), "6");
+        EXPECT_TRUE(missed);
+    }
+}
+
 TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
     Sales file;
     std::mt19937 random{5};
