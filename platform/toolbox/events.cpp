@@ -308,6 +308,10 @@ void WaitMouseUp() {
     }
 }
 
+bool isMouseDown() {
+    return (Watcher::get().buttons & QApplication::mouseButtons()) != Qt::NoButton;
+}
+
 QPoint mousePosition() {
     return Watcher::get().mouse;
 }

@@ -34,6 +34,8 @@ bool StillDown();
 void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said
 
+bool isMouseDown(); // also where nobody follows it; not when a dialog has taken its release away
+
 // For long operations, every now and then: lets the windows be repainted and the busy pointer move, and tells
 // whether the user wants to stop. Escape and all that was typed before it is dropped; other input waits for
 // the end of the operation. Should what comes first then open a dialog, the rest was not meant for what lies

@@ -368,4 +368,11 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     return choice;
 }
 
+bool closePopUp() {
+    if (!popUpChoice) return false;
+    while (QWidget *popup = QApplication::activePopupWidget())
+        popup->close();
+    return true;
+}
+
 } // namespace toolbox

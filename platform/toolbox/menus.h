@@ -98,5 +98,6 @@ public:
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.
 // Does not call Menus::chosen.
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current = 0);
+bool closePopUp(); // as Escape does; false: none is open
 
 } // namespace toolbox

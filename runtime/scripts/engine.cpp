@@ -188,7 +188,8 @@ void Engine::resume() {
 // put right; one that captures errors hears of it instead.
 void Engine::timeIsUp() {
     const bool isAtIt = m_isRefused && (ActiveEdit::isModified() || ActiveEdit::isContainer());
-    if (isHeld() || isAtIt) return m_pause.start(SoonAgain);
+    // What is dragged, or chosen in a field's menu, is for the record that is shown now.
+    if (isHeld() || isAtIt || isMouseDown() || closePopUp()) return m_pause.start(SoonAgain);
     if (m_capturesErrors) {
         errors.running = errors.captured = true;
         ActiveEdit::leave(Leave::Stay);

@@ -263,6 +263,28 @@ TEST(Using, TabGoesFromLeftToRightWhateverTheFieldsLookLike) {
     EXPECT_EQ(program.inField(), "Città");
 }
 
+TEST(Using, WhatAPersonBeginsAtARecordStaysThereWhenAScriptShowsTheNextOne) {
+    Program program("value list Sigle\n  BO\n  RM\nfield Sigla text\nlayout Scheda\n  body 100\n"
+                    "    field Sigla 10 10 90 18 menu Sigle\nscript Mostra\n  go to record first\n  pause 1\n"
+                    "  go to record next\n  pause 1\n  go to record next\ntable Sigla\n  MI\n  TO\n  GE\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    ASSERT_EQ(scripts::state(), scripts::State::Paused);
+    QTimer::singleShot(1500, [] {
+        if (QWidget *menu = QApplication::activePopupWidget()) QTest::keyClick(menu, Qt::Key_Return);
+    });
+    program.click("Sigla");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program.window().cursor().number() == 2; }));
+    EXPECT_EQ(program.value("Sigla"), "TO");
+    QWidget *held = program.shell().frame().menuBar(); // it might be a picture that is taken along
+    QTest::mousePress(held, Qt::LeftButton);
+    QTest::qWait(1500);
+    EXPECT_EQ(program.window().cursor().number(), 2);
+    QTest::mouseRelease(held, Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
+    EXPECT_EQ(program.window().cursor().number(), 3);
+}
+
 TEST(Using, AnotherModeEndsAScriptThatWaits) {
     Program program("field Nome text\nscript Attende\n  pause\n  set Nome = \"dopo\"\nrecord\n");
     program.choose(Do::ScriptsMenu, 1);
