@@ -84,9 +84,9 @@ int16_t errorForScripts(int code) {
     return at != numbers.end() ? at->second : int16_t(code);
 }
 
-// At once, or when the action in which it happened is over.
+// At once, or when the action in which it happened is over; not where a long work holds all input.
 void outsideActions(const std::function<void()> &tell) {
-    if (Action::current())
+    if (Action::current() || isPolling())
         QTimer::singleShot(50, qApp, [tell] { outsideActions(tell); });
     else
         tell();
@@ -134,7 +134,7 @@ Typing *typing = nullptr;
 bool isFailureTold = false; // or about to be
 
 void tellFileFailure(const std::string &path) {
-    if (Action::current() || isTyping()) {
+    if (Action::current() || isPolling() || isTyping()) {
         QTimer::singleShot(100, qApp, [path] { tellFileFailure(path); });
         return;
     }

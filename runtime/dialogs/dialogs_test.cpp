@@ -369,7 +369,7 @@ TEST(Dialogs, EscapeStopsLongWorkUnlessItMustGoOn) {
     }
 }
 
-TEST(Dialogs, NothingIsAskedWithinAnAction) {
+TEST(Dialogs, NothingIsAskedWithinAnActionOrWhereNobodyCanAnswer) {
     People people;
     {
         bool over = false, told = false;
@@ -384,6 +384,24 @@ TEST(Dialogs, NothingIsAskedWithinAnAction) {
             over = true;
         }
         QTest::qWait(200);
+        EXPECT_TRUE(told);
+    }
+    {
+        bool over = false, told = false;
+        const auto answer = [&] {
+            told = over;
+            QTest::keyClick(front(), Qt::Key_Return);
+        };
+        User user({answer, answer});
+        QTimer::singleShot(0, [] {
+            databaseServices().reportFileFailure("/Prova.TB3", 0);
+            questions().report({809, {}, {}});
+        });
+        const uint32_t start = TickCount();
+        while (TickCount() - start < 12) // a long work, which holds all input
+            UserAbortRequested();
+        over = true;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return user.doings.empty(); }));
         EXPECT_TRUE(told);
     }
     EXPECT_DEATH(
