@@ -587,6 +587,19 @@ TEST(Import, CancelledChangesNothing) {
     EXPECT_EQ(solution.failure.code, 300);
 }
 
+TEST(Import, EndsWhereItsFileCannotBeReadAnyMore) {
+    Importing solution;
+    const std::string path = solution.put("a.csv", "Citt\xE0,1\n");
+    User user({[&] {
+        QFile::remove(QString::fromStdString(path));
+        QTest::keyClick(item(14), Qt::Key_Down); // other characters
+    }});
+    solution.import(path);
+    EXPECT_EQ(solution.failure.code, 1);
+    EXPECT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.document().recordCount(), 2);
+}
+
 TEST(Import, NeedsOneField) {
     Importing solution;
     {

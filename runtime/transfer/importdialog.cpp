@@ -70,6 +70,7 @@ public:
             if (item == CancelButton) return false;
             if (item == ImportButton && finish()) return true;
             handle(item);
+            if (!m_source.rows) return false; // it cannot be read any more, as was told
         }
     }
 

@@ -15,7 +15,7 @@ struct ImportSource {
     std::vector<exchange::Column> headings; // the columns; where they have no names, called by the first row
     bool isNamed = false;                   // by names of their own, or by what are names there
 
-    Failure open();        // anew, after a change of the characters
+    Failure open();        // anew, after a change of the characters; no rows when it fails
     bool hasNames() const; // of their own
     bool isSolution() const { return type == exchange::SolutionType; }
 };

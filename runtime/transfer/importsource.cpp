@@ -65,7 +65,10 @@ Failure ImportSource::open() {
     if (!opened) return opened.failure();
     rows = std::move(*opened);
     Answer<std::vector<exchange::Column>> named = exchange::headingsOf(*rows);
-    if (!named) return named.failure();
+    if (!named) {
+        rows.reset();
+        return named.failure();
+    }
     headings = std::move(*named);
     isNamed = hasNames() || (options.target && exchange::areNames(*options.target, headings));
     return {};
