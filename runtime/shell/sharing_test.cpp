@@ -206,7 +206,7 @@ TEST(SharedFile, IsFoundInTheDialogThatOpensFilesAndClosesWhenItsHostAsks) {
         guest.host("ask");
         EXPECT_TRUE(QTest::qWaitFor([&] { return guest.document().title() == "Prova"; }));
     }
-    EXPECT_EQ(guest.host("users"), "0");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return guest.host("users") == "0"; })); // it hears of it in its time
     EXPECT_EQ(guest.host("get 1 Nome"), "XAnna");
 }
 
