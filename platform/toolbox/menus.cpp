@@ -48,6 +48,11 @@ constexpr char Disabled[] = "disabled"; // Qt takes every hidden item for a disa
 
 Command *popUpChoice = nullptr; // where a pop-up that is being tracked puts its choice
 
+void closeAll() { // with their submenus
+    while (QWidget *popup = QApplication::activePopupWidget())
+        popup->close();
+}
+
 void choose(Command command) {
     if (popUpChoice)
         *popUpChoice = command;
@@ -250,8 +255,7 @@ void Menu::setPalette(const std::vector<QImage> &pictures, int columns) {
             (QSizeF(pictures[size_t(i)].size()) / pictures[size_t(i)].devicePixelRatio()).toSize());
         QObject::connect(cell, &QToolButton::clicked, action, [action, cell] {
             cell->setChecked(action->isChecked());
-            while (QWidget *popup = QApplication::activePopupWidget())
-                popup->close();
+            closeAll();
             action->trigger();
         });
         grid->addWidget(cell, i / columns, i % columns);
@@ -370,8 +374,7 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
 
 bool closePopUp() {
     if (!popUpChoice) return false;
-    while (QWidget *popup = QApplication::activePopupWidget())
-        popup->close();
+    closeAll();
     return true;
 }
 

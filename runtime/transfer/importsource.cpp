@@ -63,12 +63,9 @@ Failure ImportSource::open() {
     rows.reset(); // a library may know one file at a time
     Answer<std::unique_ptr<exchange::RowReader>> opened = exchange::openRows(type, options);
     if (!opened) return opened.failure();
+    Answer<std::vector<exchange::Column>> named = exchange::headingsOf(**opened);
+    if (!named) return named.failure();
     rows = std::move(*opened);
-    Answer<std::vector<exchange::Column>> named = exchange::headingsOf(*rows);
-    if (!named) {
-        rows.reset();
-        return named.failure();
-    }
     headings = std::move(*named);
     isNamed = hasNames() || (options.target && exchange::areNames(*options.target, headings));
     return {};
