@@ -25,7 +25,7 @@ struct Change {
         Record,    // any values of a record
         Added,     // a record
         Deleted,   // a record
-        List,      // which records a list holds, or their order: key of the list
+        List,      // which records a list holds, or their order: key of the list; none: related ones
         Layout,    // key of the layout
         Items,     // value lists, relationships, scripts, privileges, definitions
         TakenBack, // an action was given up, or another day has begun: whatever memory holds of the file may

@@ -185,6 +185,61 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
     }
 }
 
+// It takes long, so that painting leaves it out; the other file opens in the midst of it.
+TEST(Windows, ShowTheTotalOfManyRecords) {
+    Program program(R"(
+field Numero number
+field Giacenza number = Somma (Movimenti::Pezzi)
+field Magazzino summary total Giacenza
+relationship Movimenti
+  file Movimenti.TB3
+  match Numero = Articolo
+layout Scheda
+  body 100
+    field Magazzino 10 10 90 18
+records 2500
+  Numero: {n}
+file Movimenti.TB3
+field Articolo number
+field Pezzi number
+layout Scheda
+  body 100
+    field Articolo 10 10 90 18
+    field Pezzi 10 40 90 18
+table Articolo | Pezzi
+   | 4
+  2 | 3
+)");
+    DocumentWindow &stock = program.window();
+    const auto look = [&] {
+        for (int i = 0; i < 3; ++i) {
+            program.shell().frame().idleNow();
+            program.settle();
+        }
+        return stock.window().widget()->grab().toImage();
+    };
+    const auto shownAnew = [&] {
+        stock.goToRecord(stock.cursor().number() % 2 + 1);
+        return look();
+    };
+    const QImage first = look();
+    EXPECT_EQ(first, shownAnew());
+    const QTemporaryDir folder;
+    ASSERT_TRUE(createDocument(folder.filePath("Altra.TB3").toStdString()));
+    stock.refresh();
+    EXPECT_EQ(look(), first) << "another file was opened";
+
+    showDocument(**relatedDocument(stock.document(), relationships(stock.document())[0].key));
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    program.click("Articolo");
+    program.type("1\t");
+    const QImage before = look();
+    program.key(Qt::Key_Enter);
+    const QImage changed = look();
+    EXPECT_EQ(changed, shownAnew()) << "a movement was entered beside it";
+    EXPECT_NE(changed, before);
+}
+
 // What a customer owes is in the invoices, and what these come to in the visits.
 TEST(Windows, FetchWhatEachRowNeedsThatIsSeen) {
     const struct {

@@ -144,7 +144,7 @@ void View::buildControls() {
     grid->setRowStretch(0, 1);
     for (QScrollBar *bar : {m_vertical, m_horizontal})
         QObject::connect(bar, &QScrollBar::valueChanged, m_pane, [this] {
-            m_triedMissed = false; // other rows may need other files
+            m_triedWith = 0; // other rows may need other files
             refresh();
         });
 
@@ -193,7 +193,8 @@ void View::adoptLayout(Layout layout) {
     m_layout = std::move(layout);
     m_access = m_layout.key.empty() ? FullAccess : layoutAccess(m_document, m_layout.key);
     arrange(m_layout);
-    m_layoutChanged = m_triedMissed = false;
+    m_layoutChanged = false;
+    m_triedWith = 0;
     makeContent();
     showLayouts();
     showStatus();
@@ -291,7 +292,7 @@ bool View::goToRecord(const Bytes &record) {
 
 void View::arrived() {
     m_content->arrived();
-    m_triedMissed = false;
+    m_triedWith = 0;
     m_content->showRecord();
     showStatus();
     refresh();
@@ -301,7 +302,7 @@ void View::recordsChanged() {
     const Bytes list = shownList(m_document), record = m_records.record();
     if (list != m_records.list()) m_records = RecordCursor(m_document, list);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
-    m_triedMissed = false;
+    m_triedWith = 0;
     m_content->changed();
     setExtent();
     m_content->showRecord();
@@ -325,7 +326,7 @@ void View::changed(const std::vector<Change> &changes) {
         else if (change.kind != Change::Field)
             counts = true;
     }
-    m_triedMissed = m_triedMissed && changes.empty(); // other records may be related now
+    if (!changes.empty()) m_triedWith = 0; // other records may be related now
     if (counts) setExtent();
     // Its record was deleted from elsewhere: the next one takes its place.
     if (counts && ActiveEdit::host() != this)
@@ -402,16 +403,18 @@ void View::idle() {
 
 // What it shows of that file is fetched again.
 void View::fileClosed() {
-    m_triedMissed = false;
+    m_triedWith = 0;
     m_lacksClosed = m_hasFetched; // else it may need others that nobody was asked for yet
     refresh();
 }
 
 void View::fetchMissed() {
-    if (!m_missed || m_triedMissed) return;
-    // Whoever has just closed a file is not asked for its password.
-    if (std::exchange(m_lacksClosed, false)) return withoutAsking([this] { fetchMissed(); });
-    m_triedMissed = true;
+    const size_t files = openDocuments().size();
+    if (!m_missed || m_triedWith == files) return;
+    // Whoever has just opened or closed a file is not asked for another one's password.
+    if (std::exchange(m_lacksClosed, false) || std::exchange(m_triedWith, 0))
+        return withoutAsking([this] { fetchMissed(); });
+    m_triedWith = files;
     m_missed = false;
     const ForShowing showing;       // one that is missing keeps no other from being opened
     const Layout layout = m_layout; // a dialog may let another one in
@@ -428,7 +431,7 @@ void View::fetchMissed() {
     const auto [first, last] = content->rowsSeen();
     for (int row = first; row <= last && record.goTo(row); ++row)
         fetch();
-    m_triedMissed = true; // whatever this has changed
+    m_triedWith = files; // whatever this has changed; sums are made again once another file has opened
     refresh();
 }
 
@@ -481,7 +484,8 @@ void View::draw() {
         }
         m_missed = m_missed || quiet.missed();
     }
-    if (m_missed && !m_triedMissed) QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
+    if (m_missed && m_triedWith != openDocuments().size())
+        QTimer::singleShot(0, m_pane, [this] { m_frame.idleNow(); });
     if (ActiveEdit::host() == this) ActiveEdit::draw();
     followText();
 }

@@ -135,10 +135,11 @@ private:
     RecordCursor m_records, m_requests;
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
-    bool m_missed = false, m_triedMissed = false; // while drawing something was left out
-    bool m_hasFetched = false;                    // since it opened
-    bool m_lacksClosed = false;                   // perhaps: a file was closed
-    void fetchMissed();                           // once; may open a file, or ask for its password
+    bool m_missed = false;      // while drawing something was left out
+    size_t m_triedWith = 0;     // how many files were open when it was fetched last; 0: it was not yet
+    bool m_hasFetched = false;  // since it opened
+    bool m_lacksClosed = false; // perhaps: a file was closed
+    void fetchMissed();         // once among the same files; may open one, or ask for its password
     void keepViewOptions();
 
     bool m_layoutChanged = false, m_relatedChanged = false; // related files, perhaps

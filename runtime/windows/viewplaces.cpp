@@ -157,7 +157,7 @@ void View::scrollToEnd(bool bottom) {
 }
 
 void View::contentChanged() {
-    m_triedMissed = false;
+    m_triedWith = 0;
     setExtent();
     showStatus();
     refresh();
