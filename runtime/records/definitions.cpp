@@ -28,13 +28,14 @@ void completeDependencies(Document &document) {
 FieldInfo infoOf(Document &document, const Bytes &field) {
     FieldInfo info;
     if (!GetFieldDefinition(document, field, info.definition)) return info;
+    const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
     if (info.is(FieldDefinition::Summary)) {
         info.summary = summaryOf(document, field);
+        info.readsOthers = isRelated(info.summary.field) || isRelated(info.summary.second);
         return info;
     }
     info.code = formulaOf(document, field).code;
     const Reads reads = readsOf(info.code);
-    const auto isRelated = [](const CatalogKey &key) { return !key.relationship.empty(); };
     info.readsOthers = reads.isVolatile || readsList(reads) || std::ranges::any_of(reads.values, isRelated) ||
                        std::ranges::any_of(reads.aggregates, isRelated);
     for (const CatalogKey &key : reads.values)

@@ -256,6 +256,24 @@ TEST(Summaries, AreWholeThoughWindowsArePaintedMeanwhile) {
     }
 }
 
+TEST(Summaries, OfRelatedFieldsFollowTheirRecords) {
+    Solution file, rows("Righe.TB3");
+    const CatalogKey number = file.data("Numero", NumberType), cost = file.data("Spese", NumberType),
+                     invoice = rows.data("Fattura", NumberType), amount = rows.data("Importo", NumberType);
+    rows.relate("Testata", invoice, number, 0, file.document);
+    const CatalogKey costs = file.summary("Spese in tutto", 1, cost),
+                     value = rows.unstored("Valore", "Importo + Testata::Spese in tutto"),
+                     total = file.summary(
+                         "Totale", 1, {file.relate("Righe", number, invoice, 0, rows.document), value.field});
+    RecordCursor first = file.record({{number, "1"}, {cost, "1"}}),
+                 row = rows.record({{invoice, "1"}, {amount, "10"}});
+    EXPECT_EQ(file.get(first, total), "11");
+    EXPECT_EQ(rows.set(row, amount, "20"), 0);
+    EXPECT_EQ(file.get(first, total), "21");
+    EXPECT_EQ(file.set(first, cost, "2"), 0);
+    EXPECT_EQ(file.get(first, total), "22");
+}
+
 TEST(Walk, ValuesReadManyAtATimeAreThoseOfEachRecord) {
     Sales file;
     std::mt19937 random{5};
