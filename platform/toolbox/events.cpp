@@ -54,6 +54,11 @@ struct PutOff : QEvent {
     std::function<void()> work;
 };
 
+bool isByHand(QEvent::Type type) {
+    return type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseMove ||
+           type == QEvent::Wheel;
+}
+
 // Sees every event of the program first and remembers what the calls of this file ask for.
 class Watcher : public QObject {
 public:
@@ -71,6 +76,7 @@ public:
     Qt::MouseButtons buttons;
     QPoint mouse = QCursor::pos();
     bool tracking = false, polling = false, holding = false, escape = false;
+    uint32_t lastInput = 0;
 
     // Gives back the input that arrived during a long operation or while the mouse was followed. One event
     // after another: what handles a press may wait for its release.
@@ -97,6 +103,7 @@ public:
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override {
+        if (isByHand(event->type())) lastInput = TickCount();
         // Below a dialog the release goes unseen.
         if (event->type() == QEvent::ApplicationDeactivate || event->type() == QEvent::WindowUnblocked)
             buttons = Qt::NoButton;
@@ -306,6 +313,10 @@ bool StillDown() {
 void WaitMouseUp() {
     while (StillDown()) {
     }
+}
+
+uint32_t ticksSinceInput() {
+    return TickCount() - Watcher::get().lastInput;
 }
 
 bool isMouseDown() {

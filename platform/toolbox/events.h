@@ -34,6 +34,7 @@ bool StillDown();
 void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said
 
+uint32_t ticksSinceInput(); // since somebody typed, clicked, scrolled or moved the mouse
 bool isMouseDown(); // also where nobody follows it; not when a dialog has taken its release away
 
 // For long operations, every now and then: lets the windows be repainted and the busy pointer move, and tells

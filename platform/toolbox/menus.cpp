@@ -372,10 +372,10 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     return choice;
 }
 
-bool closePopUp() {
-    if (!popUpChoice) return false;
-    closeAll();
-    return true;
+bool isPopUpOpen() {
+    constexpr uint32_t Left = 600; // ticks
+    if (popUpChoice && ticksSinceInput() > Left) closeAll();
+    return popUpChoice;
 }
 
 } // namespace toolbox

@@ -98,6 +98,8 @@ public:
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.
 // Does not call Menus::chosen.
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current = 0);
-bool closePopUp(); // as Escape does; false: none is open
+// For who has to wait until it is closed: does so once nobody has done anything for ten seconds. False: none
+// is open.
+bool isPopUpOpen();
 
 } // namespace toolbox

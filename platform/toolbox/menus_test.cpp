@@ -166,6 +166,21 @@ TEST_F(MenuBar, PopUpsAnswerTheirCaller) {
     EXPECT_TRUE(commands.empty());
 }
 
+// A script that goes on by itself asks every now and then.
+TEST_F(MenuBar, PopUpsStayOpenAsLongAsSomebodyIsThere) {
+    Menu popup(100, "Valori");
+    popup.append("Uno");
+    keys({Qt::Key_Down});
+    QTimer script;
+    QObject::connect(&script, &QTimer::timeout, isPopUpOpen);
+    script.start(50);
+    const uint32_t opened = TickCount();
+    EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}), Command());
+    const uint32_t open = TickCount() - opened;
+    EXPECT_TRUE(open >= 600 && open < 1200) << open << " ticks";
+    EXPECT_FALSE(isPopUpOpen());
+}
+
 TEST_F(MenuBar, WhatIsPressedBehindAChoiceFindsItDone) {
     Menus::setKeys(&frame, {{"Ctrl+O", {2, 22}}});
     Menu popup(100, "Valori");

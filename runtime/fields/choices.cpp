@@ -287,7 +287,8 @@ int firstHeld() {
 
 void openPending() {
     Edit &e = edit();
-    if (!e.pending || isScriptRunning() || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
+    const bool busy = isScriptRunning() || dialogs::isDialogUp() || Action::current() || isOccupied();
+    if (!e.pending || busy || QApplication::activePopupWidget()) return; // another menu closes first
     e.pending = false;
     e.kind == Edit::Menu ? openMenu() : openList(true);
 }

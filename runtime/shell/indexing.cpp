@@ -5,9 +5,6 @@
 #include "runtime/records/matches.h"
 #include "runtime/scripts/scripts.h"
 
-#include <QApplication>
-#include <QEvent>
-
 namespace shell {
 namespace {
 
@@ -19,20 +16,6 @@ constexpr uint32_t AfterInput = 60;   // ticks
 Indexing::Indexing() {
     m_timer.setSingleShot(true);
     connect(&m_timer, &QTimer::timeout, this, &Indexing::goOn);
-    qApp->installEventFilter(this);
-}
-
-bool Indexing::eventFilter(QObject *, QEvent *event) {
-    switch (event->type()) {
-    case QEvent::KeyPress:
-    case QEvent::MouseButtonPress:
-    case QEvent::Wheel:
-        m_lastInput = toolbox::TickCount();
-        break;
-    default:
-        break;
-    }
-    return false;
 }
 
 void Indexing::idle() {
@@ -42,7 +25,7 @@ void Indexing::idle() {
 void Indexing::goOn() {
     const bool busy = documents::Action::current() || dialogs::isDialogUp() || toolbox::isOccupied() ||
                       scripts::state() != scripts::State::Idle;
-    if (busy || toolbox::TickCount() - m_lastInput < AfterInput) return;
+    if (busy || toolbox::ticksSinceInput() < AfterInput) return;
     if (records::makeWishedIndexes(Slice)) m_timer.start(Pause);
 }
 

@@ -10,14 +10,10 @@ public:
     Indexing();
     void idle(); // for the idle round
 
-protected:
-    bool eventFilter(QObject *receiver, QEvent *event) override;
-
 private:
     void goOn();
 
     QTimer m_timer;
-    uint32_t m_lastInput = 0;
 };
 
 } // namespace shell

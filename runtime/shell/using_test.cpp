@@ -271,9 +271,13 @@ TEST(Using, WhatAPersonBeginsAtARecordStaysThereWhenAScriptShowsTheNextOne) {
     scripts::runToEnd();
     ASSERT_EQ(scripts::state(), scripts::State::Paused);
     QTimer::singleShot(1500, [] {
-        if (QWidget *menu = QApplication::activePopupWidget()) QTest::keyClick(menu, Qt::Key_Return);
+        if (QWidget *menu = QApplication::activePopupWidget()) {
+            QTest::keyClicks(menu, "RM");
+            QTest::keyClick(menu, Qt::Key_Return);
+        }
     });
     program.click("Sigla");
+    EXPECT_EQ(program.value("Sigla"), "RM") << "the script waits until it is chosen";
     EXPECT_TRUE(QTest::qWaitFor([&] { return program.window().cursor().number() == 2; }));
     EXPECT_EQ(program.value("Sigla"), "TO");
     QWidget *held = program.shell().frame().menuBar(); // it might be a picture that is taken along
@@ -283,6 +287,20 @@ TEST(Using, WhatAPersonBeginsAtARecordStaysThereWhenAScriptShowsTheNextOne) {
     QTest::mouseRelease(held, Qt::LeftButton);
     EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     EXPECT_EQ(program.window().cursor().number(), 3);
+}
+
+TEST(Using, AFieldsMenuDoesNotOpenAboveAnotherOne) {
+    Program program("value list Sigle\n  BO\n  RM\nfield Sigla text\nlayout Scheda\n  body 100\n"
+                    "    field Sigla 10 10 90 18 menu Sigle\nscript Mostra\n  go to field Sigla\n  pause 1\n"
+                    "  go to record next\ntable Sigla\n  MI\n  TO\n");
+    QMenu *file = program.shell().frame().menuBar()->actions()[0]->menu();
+    file->popup({0, 0});
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    program.shell().frame().idleNow();
+    EXPECT_EQ(QApplication::activePopupWidget(), file);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program.window().cursor().number() == 2; }));
+    file->close();
 }
 
 TEST(Using, AnotherModeEndsAScriptThatWaits) {
