@@ -287,9 +287,9 @@ int firstHeld() {
 
 void openPending() {
     Edit &e = edit();
-    const bool busy = isScriptRunning() || dialogs::isDialogUp() || Action::current() || isOccupied();
-    if (!e.pending || busy || QApplication::activePopupWidget()) return; // another menu closes first
+    if (!e.pending || isScriptRunning() || dialogs::isDialogUp() || Action::current() || isOccupied()) return;
     e.pending = false;
+    if (QApplication::activePopupWidget()) return; // whoever has a menu open wants that one
     e.kind == Edit::Menu ? openMenu() : openList(true);
 }
 

@@ -136,7 +136,7 @@ private:
     DrawSettings m_drawing;
     std::function<void()> m_goOn, m_cancel;
     bool m_missed = false;      // while drawing something was left out
-    size_t m_triedWith = 0;     // how many files were open when it was fetched last; 0: it was not yet
+    size_t m_triedWith = 0;     // how many files were open when it was fetched last; 0: not since a change
     bool m_hasFetched = false;  // since it opened
     bool m_lacksClosed = false; // perhaps: a file was closed
     void fetchMissed();         // once among the same files; may open one, or ask for its password
