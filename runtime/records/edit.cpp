@@ -389,8 +389,8 @@ Failure endEdit(RecordCursor &cursor, const Check &check) {
         setDepth(*document, place, -1);
         return {};
     }
-    // An action that has also begun it tells of its values already.
-    if (isChanged(cursor) && !cursor.isRequest() && !edit->beganHere()) note(*document, Change::List, {});
+    // Relationships may lead to it now, or no longer. An action that has also begun it tells of its values.
+    if (!edit->beganHere() && !cursor.isRequest() && isChanged(cursor)) note(*document, Change::List, {});
     if (edit->modified && !cursor.isRequest()) {
         const bool isCopy = edit->isCopy;
         if (Failure failure = checkRecord(cursor, check)) return failure;
