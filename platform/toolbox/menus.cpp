@@ -372,7 +372,7 @@ Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current) {
     return choice;
 }
 
-bool isPopUpOpen() {
+bool waitsForPopUp() {
     constexpr uint32_t Left = 600; // ticks
     if (popUpChoice && ticksSinceInput() > Left) closeAll();
     return popUpChoice;

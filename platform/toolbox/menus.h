@@ -98,8 +98,8 @@ public:
 // Shows a menu at a place on the screen, with `current` under the pointer, until something has been chosen.
 // Does not call Menus::chosen.
 Command PopUpMenuSelect(Menu &menu, const QPoint &at, int current = 0);
-// For who has to wait until it is closed: does so once nobody has done anything for ten seconds. False: none
-// is open.
-bool isPopUpOpen();
+// Whether one is open, and somebody may still choose. Closes it once nobody has done anything for ten
+// seconds.
+bool waitsForPopUp();
 
 } // namespace toolbox

@@ -172,13 +172,13 @@ TEST_F(MenuBar, PopUpsStayOpenAsLongAsSomebodyIsThere) {
     popup.append("Uno");
     keys({Qt::Key_Down});
     QTimer script;
-    QObject::connect(&script, &QTimer::timeout, isPopUpOpen);
+    QObject::connect(&script, &QTimer::timeout, waitsForPopUp);
     script.start(50);
     const uint32_t opened = TickCount();
     EXPECT_EQ(PopUpMenuSelect(popup, {20, 20}), Command());
     const uint32_t open = TickCount() - opened;
     EXPECT_TRUE(open >= 600 && open < 1200) << open << " ticks";
-    EXPECT_FALSE(isPopUpOpen());
+    EXPECT_FALSE(waitsForPopUp());
 }
 
 TEST_F(MenuBar, WhatIsPressedBehindAChoiceFindsItDone) {

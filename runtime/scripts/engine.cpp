@@ -189,7 +189,7 @@ void Engine::resume() {
 void Engine::timeIsUp() {
     const bool isAtIt = m_isRefused && (ActiveEdit::isModified() || ActiveEdit::isContainer());
     // What is dragged, or chosen in a field's menu, is for the record that is shown now.
-    if (isHeld() || isAtIt || isMouseDown() || isPopUpOpen()) return m_pause.start(SoonAgain);
+    if (isHeld() || isAtIt || isMouseDown() || waitsForPopUp()) return m_pause.start(SoonAgain);
     if (m_capturesErrors) {
         errors.running = errors.captured = true;
         ActiveEdit::leave(Leave::Stay);
