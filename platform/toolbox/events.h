@@ -35,7 +35,7 @@ void WaitMouseUp();
 QPoint mousePosition(); // on the screen, as the last mouse event said
 
 uint32_t ticksSinceInput(); // since somebody typed, clicked, scrolled or moved the mouse
-bool isMouseDown(); // also where nobody follows it; not when a dialog has taken its release away
+bool isMouseDown();         // also where nobody follows it; not when a dialog has taken its release away
 
 // For long operations, every now and then: lets the windows be repainted and the busy pointer move, and tells
 // whether the user wants to stop. Escape and all that was typed before it is dropped; other input waits for
