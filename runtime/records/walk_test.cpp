@@ -261,8 +261,8 @@ TEST(Summaries, OfRelatedFieldsFollowTheirRecords) {
     const CatalogKey number = file.data("Numero", NumberType), cost = file.data("Spese", NumberType),
                      invoice = rows.data("Fattura", NumberType), amount = rows.data("Importo", NumberType);
     rows.relate("Testata", invoice, number, 0, file.document);
-    const CatalogKey costs = file.summary("Spese in tutto", 1, cost),
-                     value = rows.unstored("Valore", "Importo + Testata::Spese in tutto"),
+    file.summary("Spese in tutto", 1, cost);
+    const CatalogKey value = rows.unstored("Valore", "Importo + Testata::Spese in tutto"),
                      total = file.summary(
                          "Totale", 1, {file.relate("Righe", number, invoice, 0, rows.document), value.field});
     RecordCursor first = file.record({{number, "1"}, {cost, "1"}}),

@@ -196,8 +196,7 @@ TEST_F(MediaTest, WhiteMayLetTheGroundThrough) {
         Action action;
         ASSERT_FALSE(saveLayout(program->document(), layout));
         ASSERT_FALSE(action.commit());
-        program->shell().frame().idleNow();
-        program->settle();
+        program->idle();
         EXPECT_EQ(middle("Foto"), clears ? QColor(Qt::red) : QColor(Qt::white));
     }
 }

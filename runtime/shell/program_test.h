@@ -112,6 +112,12 @@ public:
         for (int i = 0; i < 4; ++i)
             QTest::qWait(1);
     }
+    void idle(int rounds = 1) { // what painting has left out is fetched
+        for (int i = 0; i < rounds; ++i) {
+            m_shell->frame().idleNow();
+            settle();
+        }
+    }
 
     // ---- What there is
     CatalogKey field(const char *name) {

@@ -118,12 +118,7 @@ TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
         const std::string path = (*rentals)->path();
         DocumentWindow &people = program.window();
         const auto look = [&] { return people.window().widget()->grab().toImage(); };
-        const auto fetch = [&] {
-            for (int i = 0; i < 2; ++i) {
-                program.shell().frame().idleNow();
-                program.settle();
-            }
-        };
+        const auto fetch = [&] { program.idle(2); };
         program.settle();
         const QImage before = look();
         if (byScript) {
@@ -212,10 +207,7 @@ table Articolo | Pezzi
 )");
     DocumentWindow &stock = program.window();
     const auto look = [&] {
-        for (int i = 0; i < 3; ++i) {
-            program.shell().frame().idleNow();
-            program.settle();
-        }
+        program.idle(3);
         return stock.window().widget()->grab().toImage();
     };
     const auto shownAnew = [&] {
@@ -308,8 +300,7 @@ file Prova.TB3
 )")
                             .c_str());
         const auto fetch = [&] {
-            program.shell().frame().idleNow();
-            program.settle();
+            program.idle();
             return openDocuments().size();
         };
         if (scrolls) {
@@ -706,8 +697,7 @@ TEST(Windows, APreviewThatChangedBehindADialogComesBack) {
                    [] { dialogs::click(1); }});
         dialogs::Dialog(dialogs::makeTemplate("button 1 \"OK\"\n")).next();
     }
-    program.shell().frame().idleNow();
-    program.settle();
+    program.idle();
     EXPECT_TRUE(page == program.window().window().port().image());
 }
 
