@@ -500,6 +500,7 @@ void frmMain::OrdinaPer(const QString &clause) {
     session().clauses[size_t(session().iRacCorrente)].order = clause;
     DBRefresh();
     form_->panRecord()->setCurrentIndex(0); // the page with the title: this is another record
+    AbilitazionePannello();                 // the only one may have changed, and left the filter
 }
 
 void frmMain::mostraOrdine() {

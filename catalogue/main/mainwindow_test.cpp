@@ -425,6 +425,15 @@ TEST_F(Program, AnotherOrderShowsItsFirstRecordWithItsTitle) {
     EXPECT_EQ(pages->currentIndex(), 0) << "a note would go into a record that looks like the one before";
 }
 
+TEST_F(Program, NothingIsTypedBesideAListThatAnotherOrderHasEmptied) {
+    session().clauses[0].filter = " WHERE MAIN.Cod = 'L001'";
+    window->DBRefresh();
+    find<QLineEdit>("txtCod")->setText("X");
+    emit window->grid()->headClick(1);
+    EXPECT_EQ(count(), 0);
+    EXPECT_FALSE(find<QTabWidget>("panRecord")->isEnabled());
+}
+
 TEST_F(Program, AHeadingWithoutAColumnOrdersNothing) {
     sql("UPDATE GRDCONFIG SET NomeCampo = 'manca' WHERE NomeQuery = 'Q_LIB' AND Colonna = 0");
     window->SelezionaRaccolta(0);
