@@ -383,6 +383,23 @@ TEST_F(Search, EnterLooksForWhatIsNewInTheWholeList) {
     }
 }
 
+TEST_F(Search, FindKnowsVoicesThatWereAddedMeanwhileAndGoesOnWithItsOwn) {
+    menu("mnuTrova");
+    auto *find = control<QWidget>(window.get(), "frmTrova");
+    choose(find, "cboCampo", "Genere");
+    auto *voices = control<QComboBox>(find, "cboValore");
+    voices->setCurrentIndex(
+        voices->findText(sql("SELECT Desc FROM TAB WHERE ID = " + QString::number(genre))));
+    QTest::keyClick(find, Qt::Key_Return);
+    EXPECT_EQ(current(), "1");
+    QApplication::setActiveWindow(window.get());
+    session().dbArchivio->execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc]) VALUES ('GENERE', 0, 'Aaa')");
+    QApplication::setActiveWindow(find);
+    EXPECT_GE(voices->findText("Aaa"), 0);
+    QTest::keyClick(find, Qt::Key_Return);
+    EXPECT_EQ(current(), "3");
+}
+
 TEST_F(Search, EnterInTheFilterGoesOnToTheValue) {
     inDialog([](QWidget *dialog) {
         auto *value = control<QLineEdit>(dialog, "txtValore(0)");

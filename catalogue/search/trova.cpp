@@ -36,6 +36,7 @@ public:
     }
 
 protected:
+    bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
@@ -150,6 +151,18 @@ std::optional<QString> frmTrova::sCriterio() {
     const QString column = sqlColumn(raccolta(), field);
     const bool empty = field.kind == "TXTSTR" && *value == "''";
     return column + comparison.sql + *value + (empty ? " or " + column + " Is Null " : "");
+}
+
+// Whoever comes back to it may have added voices meanwhile.
+bool frmTrova::event(QEvent *event) {
+    if (event->type() == QEvent::WindowActivate && session().dbArchivio) {
+        try {
+            value_->ricaricaVoci();
+        } catch (const archive::Error &) {
+            // Another program is writing just now: the former ones will do.
+        }
+    }
+    return Dialog::event(event);
 }
 
 void frmTrova::keyPressEvent(QKeyEvent *event) {

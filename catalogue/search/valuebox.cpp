@@ -46,7 +46,10 @@ void ValueBox::mostra(int collection, int field) {
 
 void ValueBox::ricaricaVoci() {
     if (field_ < 0 || aCampi[collection_][field_].kind != "CBO") return;
-    CaricaComboVoci(collection_, field_, cboValore);
+    {
+        const QSignalBlocker quiet(cboValore); // the same is looked for
+        CaricaComboVoci(collection_, field_, cboValore);
+    }
     if (cboValore->currentIndex() < 0) cboValore->setValue(0); // the chosen one was deleted
 }
 
