@@ -115,6 +115,7 @@ public:
 
     static bool key(const KeyPress &key); // false: not for the field
     static bool isChoosing();             // a row of the list below it is chosen: the return key takes it
+    static bool isAtWork();               // a person types or chooses: scripts wait for that
     static bool contains(Point16 point);  // the click is for click()
     static void click(const MousePress &press);
     static bool wheel(Point16 at, int distance); // false: not over a text that scrolls

@@ -156,6 +156,16 @@ bool ActiveEdit::isChoosing() {
     return dropDown && dropDown->list.selected() >= 0;
 }
 
+// A till's script looks each second at what has been scanned: what is typed holds it up no longer, unless a
+// row of the list is about to take its place.
+bool ActiveEdit::isAtWork() {
+    constexpr uint32_t Typed = 60, Open = 600; // ticks
+    const Edit &e = edit();
+    if (e.usedAt == 0) return false;
+    const bool chooses = dropDown && (!e.modified || (!e.found.empty() && e.found != e.text->QTEGetText()));
+    return chooses ? ticksSinceInput() < Open : e.modified && TickCount() - e.usedAt < Typed;
+}
+
 void openList(bool selectAll) {
     Edit &e = edit();
     if (dropDown || e.kind != Edit::Typed || !e.text) return;

@@ -188,8 +188,9 @@ void Engine::resume() {
 // put right; one that captures errors hears of it instead.
 void Engine::timeIsUp() {
     const bool isAtIt = m_isRefused && (ActiveEdit::isModified() || ActiveEdit::isContainer());
-    // What is dragged, or chosen in a field's menu, is for the record that is shown now.
-    if (isHeld() || isAtIt || isMouseDown() || waitsForPopUp()) return m_pause.start(SoonAgain);
+    // What is typed, dragged, or chosen from a field's values, is for the record that is shown now.
+    if (isHeld() || isAtIt || isMouseDown() || waitsForPopUp() || ActiveEdit::isAtWork())
+        return m_pause.start(SoonAgain);
     if (m_capturesErrors) {
         errors.running = errors.captured = true;
         ActiveEdit::leave(Leave::Stay);

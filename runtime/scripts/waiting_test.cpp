@@ -62,7 +62,7 @@ TEST(Waiting, EndsWhenItsTimeIsUpWhateverHappensMeanwhile) {
          [](Solution &solution) {
              const dialogs::User user({[] { dialogs::click(1); }});
              typeDate(solution, "31/31/2024");
-             QTest::qWait(1000);
+             QTest::qWait(1500); // a second behind the last key
              EXPECT_EQ(solution.value("Esito"), "");
              typeDate(solution, "1/2/2024");
              QTest::qWait(200);

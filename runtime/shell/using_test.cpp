@@ -277,7 +277,6 @@ TEST(Using, WhatAPersonBeginsAtARecordStaysThereWhenAScriptShowsTheNextOne) {
         }
     });
     program.click("Sigla");
-    EXPECT_EQ(program.value("Sigla"), "RM") << "the script waits until it is chosen";
     EXPECT_TRUE(QTest::qWaitFor([&] { return program.window().cursor().number() == 2; }));
     EXPECT_EQ(program.value("Sigla"), "TO");
     QWidget *held = program.shell().frame().menuBar(); // it might be a picture that is taken along
@@ -287,6 +286,42 @@ TEST(Using, WhatAPersonBeginsAtARecordStaysThereWhenAScriptShowsTheNextOne) {
     QTest::mouseRelease(held, Qt::LeftButton);
     EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     EXPECT_EQ(program.window().cursor().number(), 3);
+    program.window().goToRecord(1);
+    EXPECT_EQ(program.value("Sigla"), "RM") << "the script has waited until it was chosen";
+}
+
+TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
+    Program program("value list Sigle\n  BO\n  RM\nfield Nota text\nfield Sigla text\nlayout Scheda\n"
+                    "  body 100\n    field Nota 10 10 200 60\n    field Sigla 10 80 90 18 popup Sigle\n"
+                    "script Mostra\n  loop\n    pause 1\n    go to record next or exit loop\n"
+                    "table Nota\n  uno\n  due\n  tre\n  quattro\n");
+    program.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    program.click("Nota");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    for (const char letter : std::string("adagio")) {
+        program.type(QChar(letter));
+        QTest::qWait(300);
+    }
+    const auto isOn = [&](int record) {
+        return QTest::qWaitFor([&] { return program.window().cursor().number() == record; }, 3000);
+    };
+    EXPECT_TRUE(isOn(2));
+    program.click("Sigla");
+    QTest::qWait(2500);
+    program.type("R\n");
+    EXPECT_TRUE(isOn(3));
+    program.click("Sigla");
+    program.type("BO"); // as by a scanner: nothing is left to choose
+    EXPECT_TRUE(isOn(4));
+    EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
+    const std::pair<const char *, const char *> stored[] = {
+        {"adagio", ""}, {"due", "RM"}, {"tre", "BO"}, {"quattro", ""}};
+    for (int i = 0; i < 4; ++i) {
+        program.window().goToRecord(i + 1);
+        EXPECT_EQ(program.value("Nota"), stored[i].first);
+        EXPECT_EQ(program.value("Sigla"), stored[i].second);
+    }
 }
 
 TEST(Using, AFieldsMenuDoesNotOpenAboveAnotherOne) {
