@@ -4,6 +4,7 @@
 
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QTabBar>
 #include <QWindow>
 
@@ -332,8 +333,16 @@ button 2 "Annulla"
     EXPECT_EQ(dialog.real(5), 0.75);
 }
 
-TEST(Dialogs, LongWorkShowsItselfAndIsStoppedByItsButton) {
+TEST(Dialogs, LongWorkShowsItselfToWhoIsThereAndIsStoppedByItsButton) {
     People people;
+    QMainWindow window;
+    window.show();
+    {
+        QWidget other; // takes the keys away
+        other.show();
+        QTest::qWait(1);
+    }
+    ASSERT_FALSE(QGuiApplication::focusWindow());
     const std::unique_ptr<Progress> progress = questions().progress(280, 0, true);
     EXPECT_TRUE(isDialogUp());
     const uint32_t start = TickCount();
@@ -342,7 +351,8 @@ TEST(Dialogs, LongWorkShowsItselfAndIsStoppedByItsButton) {
     while (progress->step(++done)) {
         const uint32_t time = TickCount() - start;
         QWidget *dialog = front();
-        shownEarly = shownEarly || (dialog && time < 200);
+        shownEarly = shownEarly || (dialog && time < 300);
+        if (time > 300) window.activateWindow(); // the person comes back
         if (dialog && !pressed) {
             pressed = true;
             QTimer::singleShot(0, [] { click(1); }); // arrives during a step

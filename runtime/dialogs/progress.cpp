@@ -36,7 +36,7 @@ public:
         const uint32_t now = TickCount();
         if (stopped) return false;
         if (now - lastStep <= BetweenSteps) return true;
-        if (!box && number != 0 && now - opened > BeforeDialog) open();
+        if (!box && number != 0 && now - opened > BeforeDialog && !isElsewhere()) open();
         if (box && (now - drawn > BetweenDrawings || done == total)) draw(done, now);
         if (UserAbortRequested()) stop();
         lastStep = TickCount();
@@ -68,6 +68,9 @@ private:
         if (isScriptRunning()) scriptErrors().ended = true;
         CursorSetKind(WaitCursor);
     }
+
+    // The person types in another program: a dialog would get those keys, and then the window behind it.
+    static bool isElsewhere() { return frontWidget() && !QGuiApplication::focusWindow(); }
 
     void open() {
         const DialogTemplate *source = GetDialog(std::exchange(number, 0));
