@@ -1,6 +1,7 @@
 #include "runtime/design/editor.h"
 
 #include "runtime/layouts/taborder.h"
+#include "runtime/windows/windows.h"
 
 #include <algorithm>
 
@@ -31,8 +32,18 @@ static bool areSame(const Layout &one, const Layout &other) {
            std::ranges::equal(one.objects, other.objects, objects);
 }
 
+// The window stores them by itself.
+static void takeViewOptions(Document &document, Layout &layout) {
+    constexpr uint16_t Options = ListView | ShowsRuler;
+    windows::DocumentWindow *window = windows::windowOf(document);
+    if (!window || window->layout().key != layout.key) return;
+    uint16_t &flags = layout.header.flags;
+    flags = uint16_t((flags & ~Options) | (window->layout().header.flags & Options));
+}
+
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) {
+        takeViewOptions(m_document, m_layout);
         followRelated(m_document, m_layout);
         return true;
     }
@@ -148,6 +159,7 @@ bool Editor::change(const std::function<void(Layout &, Selection &)> &apply) {
     if (m_outdated && !open(Layout(m_layout))) return false;
     m_copyStep.reset();
     m_made = false;
+    takeViewOptions(m_document, m_layout);
     State before{m_layout, m_selection};
     if (!store(before, [&](Layout &layout, Selection &selection) {
             apply(layout, selection);
@@ -200,6 +212,7 @@ bool Editor::undo() {
     if (finish) finish();
     if (!m_before || !hold()) return false;
     State now{m_layout, m_selection};
+    takeViewOptions(m_document, m_before->layout);
     if (!store(*m_before)) return false;
     m_before = std::move(now);
     return true;

@@ -152,6 +152,35 @@ TEST_F(LayoutMode, BarsAndRulerFollowWhatIsChanged) {
     EXPECT_GE(bar->maximum() + bar->pageStep(), rect(1).right);
 }
 
+TEST_F(LayoutMode, DrawingLeavesTheListAndTheRulerThatWereChosenMeanwhile) {
+    editor().select({id(0)});
+    ASSERT_TRUE(editor().moveBy(5, 0));
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    designer.choose(Do::ViewAsList.menu, Do::ViewAsList.item);
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    designer.choose(Do::ShowTextRuler.menu, Do::ShowTextRuler.item);
+    const int steps = editor().steps();
+    ASSERT_TRUE(editor().change([](Layout &, Selection &) {}));
+    EXPECT_EQ(editor().steps(), steps) << "nothing to undo";
+    const auto isKept = [&] {
+        const Layout stored = *loadLayout(designer.document(), layout().key);
+        return stored.isList() && stored.header.flags & ShowsRuler;
+    };
+    ASSERT_TRUE(editor().moveBy(5, 0));
+    EXPECT_TRUE(isKept());
+    ASSERT_TRUE(editor().undo());
+    EXPECT_TRUE(isKept());
+}
+
+TEST_F(LayoutMode, ThePaletteShowsTheColourOfNewObjects) {
+    const auto shown = [&] {
+        return designer.shell().frame().findChild<QToolButton *>("look0")->icon().pixmap(20, 20).toImage();
+    };
+    const QImage before = shown();
+    designer.choose(Do::FillColourMenu, 5);
+    EXPECT_TRUE(shown() != before);
+}
+
 TEST_F(LayoutMode, TheWindowFollowsTheCaretBelowAllParts) {
     editor().tool = Tool::Text;
     designer.clickAt(at(20, 200));

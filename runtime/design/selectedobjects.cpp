@@ -158,6 +158,7 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                 use(*sample);
                 take(formats, *sample);
             });
+        if (editor.redraw) editor.redraw(); // the palette shows them
         return;
     }
     bool locked = false;
