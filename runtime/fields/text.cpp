@@ -164,6 +164,7 @@ static void openSoon() {
 
 void startEditing(const MousePress *press) {
     Edit &e = edit();
+    e.usedAt = isScriptRunning() ? 0 : TickCount();
     if (e.kind == Edit::Container) return;
     const Rect16 box = e.host->placeOf(e.place);
     e.text = std::make_unique<EditRecord>(box);
@@ -288,6 +289,7 @@ void ActiveEdit::undo() {
     changed();
     if (e.kind == Edit::Typed) e.modified = !isAsStored();
     followTyping();
+    e.host->redraw(e.host->area()); // the field may stand there several times
     e.undo.done = again;
 }
 
@@ -412,6 +414,7 @@ static bool searchesList(uint8_t character) {
 
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
+    e.usedAt = TickCount();
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
     const bool isReturn = key.key == Qt::Key_Return || key.key == Qt::Key_Enter;
     const bool opens =
@@ -487,6 +490,7 @@ static void selectBesideWords() {
 
 void ActiveEdit::click(const MousePress &press) {
     Edit &e = edit();
+    e.usedAt = TickCount();
     const bool opens = e.hasList() && !isListOpen() && e.isSelected();
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);

@@ -546,6 +546,39 @@ TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
     EXPECT_FALSE(frameOf(*frontWindow())->isMinimized());
 }
 
+TEST(Windows, ShowWhatStandsInThemAlsoOneAboveTheOther) {
+    Program program("field Nome text\nrecord\nfile Altra.TB3\nfield Nome text\nlayout Scheda\n  body 400\n"
+                    "    field Nome 10 10 200 18\n    field Nome 10 40 200 18\nrecord\n");
+    const auto isRight = [&] {
+        program.settle();
+        QWidget &frame = program.shell().frame();
+        return frame.screen()->grabWindow(frame.winId()).toImage().convertToFormat(QImage::Format_RGB32) ==
+               frame.grab().toImage().convertToFormat(QImage::Format_RGB32);
+    };
+    program.shell().open({QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3")});
+    DocumentWindow &front = program.window();
+    program.choose(Do::CascadeWindows.menu, Do::CascadeWindows.item);
+    program.click("Nome");
+    program.type("Anna\t");
+    EXPECT_TRUE(isRight());
+
+    program.type("Bea");
+    front.refresh();
+    program.settle();
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    const QImage undone = front.window().port().image().copy();
+    front.refresh();
+    program.settle();
+    EXPECT_TRUE(front.window().port().image() == undone) << "the other place of the field";
+
+    frameOf(front)->showMinimized();
+    program.settle();
+    frameOf(program.window())->showMaximized();
+    program.key(Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(frontWindow(), &front);
+    EXPECT_TRUE(isRight());
+}
+
 TEST(Windows, StayMinimizedWhileTheScriptGoesOn) {
     Program program(R"(
 field Nome text

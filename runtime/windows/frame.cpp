@@ -203,6 +203,7 @@ struct Frame::State : Observer {
 };
 
 Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
+    qputenv("QT_NO_FAST_MOVE", "1"); // else a window that was moved paints over those in front of it
     theFrame = this;
     setObjectName("frame");
     setWindowTitle(Program);
@@ -271,6 +272,7 @@ void Frame::holdWindows(bool hold) {
 }
 
 void Frame::minimizedOrBack() {
+    if (!d->area->updatesEnabled()) return; // the area is bringing one to the front just now
     const auto isThere = [](const QMdiSubWindow *each) { return each->isVisible() && !each->isMinimized(); };
     const QList<QMdiSubWindow *> all = d->area->subWindowList(QMdiArea::ActivationHistoryOrder);
     const auto last = std::find_if(all.rbegin(), all.rend(), isThere);
