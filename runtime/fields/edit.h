@@ -30,7 +30,7 @@ struct Edit : LiveField {
     std::vector<Open> records; // of the window, then the related one that holds the field
     Kind kind = Nothing;
     FieldPlace place;
-    uint32_t usedAt = 0;    // when a person came there, typed or clicked last; 0: a script went there
+    uint32_t usedAt = 0;    // when a person has clicked there or typed last; 0: not yet
     int entries = 0;        // how often a field or a row was entered
     int begun = 0;          // how many empty rows have become a record...
     RecordCursor lastBegun; // ...and the last one

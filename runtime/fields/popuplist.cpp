@@ -156,14 +156,16 @@ bool ActiveEdit::isChoosing() {
     return dropDown && dropDown->list.selected() >= 0;
 }
 
-// A till's script looks each second at what has been scanned: what is typed holds it up no longer, unless a
-// row of the list is about to take its place.
+// A till's script looks each second at what has been scanned: what is typed holds it up for a second only,
+// unless a row of the list is about to take its place. A list that only opened as the person came along does
+// not hold it up: that may have been a scanner's Tab.
 bool ActiveEdit::isAtWork() {
     constexpr uint32_t Typed = 60, Open = 600; // ticks
     const Edit &e = edit();
     if (e.usedAt == 0) return false;
-    const bool chooses = dropDown && (!e.modified || (!e.found.empty() && e.found != e.text->QTEGetText()));
-    return chooses ? ticksSinceInput() < Open : e.modified && TickCount() - e.usedAt < Typed;
+    const bool isReplaced = !e.found.empty() && IUMagIDString(e.found, e.text->QTEGetText()) != 0;
+    if (dropDown && (!e.modified || isReplaced)) return ticksSinceInput() < Open;
+    return e.modified && TickCount() - e.usedAt < Typed;
 }
 
 void openList(bool selectAll) {

@@ -164,7 +164,7 @@ static void openSoon() {
 
 void startEditing(const MousePress *press) {
     Edit &e = edit();
-    e.usedAt = isScriptRunning() ? 0 : TickCount();
+    e.usedAt = press ? TickCount() : 0;
     if (e.kind == Edit::Container) return;
     const Rect16 box = e.host->placeOf(e.place);
     e.text = std::make_unique<EditRecord>(box);

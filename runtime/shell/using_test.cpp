@@ -312,11 +312,11 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     program.type("R\n");
     EXPECT_TRUE(isOn(3));
     program.click("Sigla");
-    program.type("BO"); // as by a scanner: nothing is left to choose
+    program.type("bo"); // as by a scanner: nothing is left to choose
     EXPECT_TRUE(isOn(4));
     EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     const std::pair<const char *, const char *> stored[] = {
-        {"adagio", ""}, {"due", "RM"}, {"tre", "BO"}, {"quattro", ""}};
+        {"adagio", ""}, {"due", "RM"}, {"tre", "bo"}, {"quattro", ""}};
     for (int i = 0; i < 4; ++i) {
         program.window().goToRecord(i + 1);
         EXPECT_EQ(program.value("Nota"), stored[i].first);
