@@ -43,7 +43,7 @@ static void takeViewOptions(Document &document, Layout &layout) {
 
 bool Editor::open(const Layout &shown) {
     if (!m_outdated && (shown.key == m_layout.key || (shown.key.empty() && m_isNew))) {
-        takeViewOptions(m_document, m_layout);
+        takeViewOptions(m_document, m_layout); // a window that closes is not found any more when it stores
         followRelated(m_document, m_layout);
         return true;
     }
