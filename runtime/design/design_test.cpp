@@ -134,6 +134,26 @@ TEST(Design, ANewFieldRenamesNoOther) {
     EXPECT_EQ(names, "Tel Primo Due Tre Quattro ");
 }
 
+TEST(Design, ATypedNameOutlastsAnotherOrderAndIsAskedAboutBeforeACopy) {
+    Designer designer("field Via text\nfield Nome text\nlayout Scheda\n  body 100\n");
+    const auto first = [] {
+        item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home);
+    };
+    const auto byName = [] { QTest::keyClick(item(29), Qt::Key_Down); };
+    constexpr int Number = 11, Copy = 6, Save = 1, GivenUp = 3, Done = 2;
+    {
+        User user({first, [] { type(9, "Indirizzo"), click(Number); }, byName, [] { click(Copy); },
+                   [] { click(GivenUp); }, [] { click(Copy); }, [] { click(Save); }, [] { click(Done); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    std::string fields;
+    for (const Bytes &field : fieldsInOrder(designer.document())) {
+        const FieldEntry entry = *readField(designer.document(), field);
+        fields += entry.name + ' ' + char('0' + entry.definition.dataType) + ", ";
+    }
+    EXPECT_EQ(fields, "Indirizzo 2, Nome 1, Indirizzo copia 2, ");
+}
+
 // Alt is still held then, as Shift is by those who want no question.
 TEST(Design, AnAccessKeyDeletesNoFieldUnasked) {
     Designer designer("field Nome text\nlayout Scheda\n  body 100\n");

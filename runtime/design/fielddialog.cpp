@@ -144,7 +144,7 @@ private:
         return choice == 2 || (choice == 1 && save());
     }
 
-    void showFields(const Bytes &chosen) {
+    void showRows() {
         std::vector<Row> rows = fieldRows(m_document, [](const FieldDefinition &) { return true; });
         for (Row &row : rows) {
             FieldDefinition definition;
@@ -153,6 +153,10 @@ private:
             row.cells.push_back({fieldOptionText(m_document, row.key, definition)});
         }
         list().setRows(std::move(rows));
+    }
+
+    void showFields(const Bytes &chosen) {
+        showRows();
         showField(chosen);
     }
 
@@ -255,6 +259,7 @@ private:
     }
 
     void duplicate() {
+        if (!leaveField()) return;
         FieldEntry entry = m_entry;
         entry.name = dialogs::uniqueName(
             entry.name, LongestName, [&](const Text &name) { return checkFieldName(m_document, name) != 0; });
@@ -278,7 +283,9 @@ private:
         WindowStateRecord state = windowState(m_document);
         state.fieldOrder = uint8_t(m_dialog.choice(OrderMenu) - 1);
         if (const Failure failure = keepWindowState(m_document, state)) questions().report(failure);
-        showFields(m_field);
+        showRows(); // name and type stay as they are typed
+        list().select(list().find(m_field));
+        m_dialog.selectText(Name);
     }
 
     void storeOrder() { // as its author has moved the rows
