@@ -154,6 +154,36 @@ TEST(Design, ATypedNameOutlastsAnotherOrderAndIsAskedAboutBeforeACopy) {
     EXPECT_EQ(fields, "Indirizzo 2, Nome 1, Indirizzo copia 2, ");
 }
 
+TEST(Design, OptionsTakeNoMoreLettersThanTheFileKeeps) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 100\n");
+    std::vector<std::function<void()>> doings = {
+        [] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
+        [] { click(4); }};
+    const auto fill = [&](int box, int edit, int most) {
+        doings.push_back([=] { click(box); });
+        doings.push_back([=] {
+            qobject_cast<QLineEdit *>(item(edit))->setText(QString(most - 1, 'x'));
+            QTest::keyClicks(item(edit), "yz");
+        });
+        doings.push_back(
+            [] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }); // the last one is refused
+    };
+    fill(13, 27, 255);
+    doings.push_back([] { QTest::keyClick(item(4)->findChild<QTabBar *>(), Qt::Key_Right); });
+    fill(118, 132, 255);
+    fill(115, 130, 63);
+    doings.push_back([] { QTest::keyClicks(item(131), "z"), click(1); });
+    doings.push_back([] { click(2); });
+    {
+        User user(doings);
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    const FieldEntry entry = *readField(designer.document(), fieldKeyByName(designer.document(), "Nome"));
+    EXPECT_EQ(entry.autoEnter.data, Text(254, 'x') + 'y');
+    EXPECT_EQ(entry.validation.message, Text(254, 'x') + 'y');
+    EXPECT_EQ(entry.validation.from, Text(62, 'x') + 'y');
+}
+
 // Alt is still held then, as Shift is by those who want no question.
 TEST(Design, AnAccessKeyDeletesNoFieldUnasked) {
     Designer designer("field Nome text\nlayout Scheda\n  body 100\n");

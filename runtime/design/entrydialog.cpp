@@ -45,6 +45,7 @@ enum Item {
     MessageText = 132
 };
 constexpr int MomentNames = 8111, TypeNames = 2;
+constexpr int LongestBound = 63; // of a range
 
 struct Option {
     int item;
@@ -71,6 +72,10 @@ public:
         m_dialog.makeExclusive(Moment, Data);
         m_dialog.makeExclusive(Calculated, LookedUp);
         m_dialog.makeExclusive(Unique, Existing);
+        for (const int item : {NextSerial, DataText, MessageText})
+            m_dialog.setMaxLength(item, LongestOption);
+        for (const int item : {From, To})
+            m_dialog.setMaxLength(item, LongestBound);
         showAutomatic();
         showRules();
         m_dialog.setPage(Pages, lastPage);

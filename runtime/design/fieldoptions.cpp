@@ -141,6 +141,7 @@ bool askLookup(Document &document, FieldEntry &entry) {
     dialog.list(Source)->select(dialog.list(Source)->find(entry.lookup.field));
     const int kind = entry.lookup.options & 4 ? 3 : entry.lookup.options & 3;
     dialog.setChecked(Nothing + kind);
+    dialog.setMaxLength(OtherValue, LongestOption);
     dialog.setText(OtherValue, entry.lookup.otherwise);
     dialog.setChecked(NotEmpty, !(entry.lookup.options & 8));
     for (;;) {

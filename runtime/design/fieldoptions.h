@@ -7,6 +7,8 @@
 namespace design {
 using namespace commands;
 
+constexpr int LongestOption = 255; // characters of a text that the file keeps among a field's options
+
 // By the field's kind. `field` is its key, empty for one that is still to be made. False: given up.
 bool askFieldOptions(Document &document, const Bytes &field, FieldEntry &entry);
 
