@@ -580,6 +580,37 @@ TEST_F(LayoutMode, TheLastPartGrowsForWhatIsPutIntoIt) {
     }
 }
 
+TEST_F(LayoutMode, LinesThatAreMovedWithinATextKeepTheirLooks) {
+    editor().tool = Tool::Text;
+    designer.clickAt(at(200, 100));
+    designer.type("Uno\nDue\n");
+    EditRecord &text = *editedText(designer.window());
+    const auto looksOf = [&](int start, int end) {
+        CharStyle style;
+        text.QTESetSelect(start, end);
+        text.QTEContinuousStyle(StyleSize | StyleColour, style);
+        return std::tuple(int(style.text.size), toColour(style.colour), text.QTEGetJust());
+    };
+    ParaStyle centred;
+    centred.alignment = JustCentre;
+    text.QTESetSelect(0, 4);
+    text.QTESetStyle(StyleSize | StyleColour, {.text = {.size = 24}, .colour = toRgb(White)});
+    text.QTESetParaStyle(ParaAlignment, centred);
+    designer.key(Qt::Key_X, Qt::ControlModifier);
+    text.QTESetSelect(EndOfText, EndOfText);
+    designer.key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(text.QTEGetText(), "Due\rUno\r");
+    EXPECT_EQ(looksOf(4, 7), std::tuple(24, Black, int(JustCentre)))
+        << "white letters would not be seen here";
+    Parts foreign;
+    foreign.put("TEXT", "Tre");
+    foreign.put("styl", SwapStyleScrap({{0, {{.size = 36}, {}}}}));
+    copyParts(foreign);
+    designer.key(Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(text.QTEGetText(), "Due\rTre\r");
+    EXPECT_EQ(std::get<0>(looksOf(4, 7)), 24) << "of another program, as what stands there";
+}
+
 TEST_F(LayoutMode, PastesWhereOneClickedLast) {
     Parts text;
     text.put("TEXT", "Uno");

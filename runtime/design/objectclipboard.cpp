@@ -69,8 +69,7 @@ Failure pasteObjects(Document &document, Editor &editor, const Parts &parts, std
     return {};
 }
 
-// In the formats of new texts, but for what it brings itself.
-Failure addStyledText(Document &document, Editor &editor, const Parts &parts, std::optional<Place> at) {
+StyledText styledTextIn(const Parts &parts) {
     StyledText text{parts.get("TEXT").value_or(""), {}, {}};
     const size_t size = text.text.size();
     ReplaceAll(text.text, "\r\n", "\r");
@@ -81,6 +80,12 @@ Failure addStyledText(Document &document, Editor &editor, const Parts &parts, st
         QTESwapParaScrap(parts.get("para").value_or(""), text.paras);
     }
     text.text.resize(std::min<size_t>(text.text.size(), 32000));
+    return text;
+}
+
+// In the formats of new texts, but for what it brings itself.
+Failure addStyledText(Document &document, Editor &editor, const Parts &parts, std::optional<Place> at) {
+    const StyledText text = styledTextIn(parts);
     if (text.text.empty()) return Fail::NothingThere;
 
     const DefaultTextFormat formats = defaultFormats(document);
@@ -185,11 +190,14 @@ Failure pasteIntoLayout(DocumentWindow &window) {
     const Parts parts = GetScrap();
     EditRecord *text = editedText(window);
     if (!text) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
-    Text typed = parts.get("TEXT").value_or("");
-    ReplaceAll(typed, "\r\n", "\r");
-    std::ranges::replace(typed, '\n', '\r');
-    if (typed.empty()) return Fail::NothingThere;
-    text->QTEInsert(std::string_view(typed).substr(0, 32000));
+    StyledText typed = styledTextIn(parts);
+    if (typed.text.empty()) return Fail::NothingThere;
+    if (!parts.has("para")) typed.styles.clear(); // of another program: it looks like what stands here
+    CharStyle here;
+    text->QTEContinuousStyle(StyleColour, here);
+    for (StyleRun &run : typed.styles) // white letters come from a coloured ground, which stays behind
+        if (run.style.colour == toRgb(White)) run.style.colour = here.colour;
+    text->QTEInsert(typed);
     text->QTESelView();
     window.refresh();
     return {};
