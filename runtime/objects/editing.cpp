@@ -132,9 +132,11 @@ LiveObject *loadActive() {
     const std::optional<ContentPlace> place = placeInEdit();
     if (!place) return nullptr;
     const Seen shown = *seen();
-    if (active && !active->known.empty() && !active->isInField())
-        closeActive(); // something else is there now
-    if (!active) active = loadAt(*place, shown.window);
+    const bool isNew = active && active->known.empty();
+    if (LiveObject *there = isNew ? active : loadAt(*place, shown.window); there != active) {
+        closeActive(); // something else is there now, if only a former version
+        active = there;
+    }
     if (active) active->writable = shown.writable;
     return active;
 }

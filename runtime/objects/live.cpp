@@ -181,11 +181,12 @@ std::vector<std::unique_ptr<LiveObject>> &liveObjects() {
     return all;
 }
 
-LiveObject *loadedAt(const ContentPlace &place, const FieldValue &value) {
+LiveObject *loadedAt(const ContentPlace &place, const QString &version) {
     for (const auto &live : liveObjects()) {
         const ContentPlace &at = live->place;
         if (at.document == place.document && at.record == place.record && at.field == place.field &&
-            at.repetition == place.repetition && at.layout == place.layout && live->isIn(value))
+            at.repetition == place.repetition && at.layout == place.layout && !live->versions.empty() &&
+            live->versions.back() == version)
             return live.get();
     }
     return nullptr;
@@ -195,7 +196,7 @@ LiveObject *loadAt(const ContentPlace &place, QWidget *window) {
     const Answer<FieldValue> value = valueAt(place);
     const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
     if (!contents || !isObject(*contents)) return nullptr;
-    if (LiveObject *live = loadedAt(place, *value)) return live;
+    if (LiveObject *live = loadedAt(place, versionOf(*contents))) return live;
     auto live = std::make_unique<LiveObject>(place, window);
     live->know(value->text.text, *contents);
     if (!live->load(*contents)) return nullptr;

@@ -48,8 +48,9 @@ public:
 
 // Those that are open elsewhere stay when their field is left, even when something else has been put there.
 std::vector<std::unique_ptr<LiveObject>> &liveObjects();
-// The one whose value is there now; null when it is not loaded.
-LiveObject *loadedAt(const ContentPlace &place, const FieldValue &value);
+// The one that was last stored there in this version; null when there is none. After undoing it is another
+// one: that which is open elsewhere still has what was undone.
+LiveObject *loadedAt(const ContentPlace &place, const QString &version);
 // Loads what lies there, or finds it loaded; null when there is no object, or it was told why not.
 LiveObject *loadAt(const ContentPlace &place, QWidget *window);
 void forget(LiveObject *live);

@@ -405,6 +405,40 @@ TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
     note = program->shell().frame().findChild<QTextEdit *>("note");
     ASSERT_TRUE(note);
     EXPECT_EQ(note->toPlainText(), "Ciao");
+
+    note->moveCursor(QTextCursor::End);
+    program->type(" a tutti");
+    program->key(Qt::Key_Escape);
+    program->key(Qt::Key_Z, Qt::ControlModifier);
+    doubleClick("Foto");
+    note = program->shell().frame().findChild<QTextEdit *>("note");
+    ASSERT_TRUE(note);
+    EXPECT_EQ(note->toPlainText(), "Ciao") << "what was undone stays so";
+}
+
+// Its own program still has what was undone here.
+TEST_F(ObjectsTest, WhatWasUndoneComesBackOnlyWhenItIsSavedAgain) {
+    insert("Foto", "lettera.txt");
+    desktop->run("true");
+    const auto open = [&] {
+        QFile::remove(desktop->file("xdg-open.got"));
+        program->shell().frame().activateWindow();
+        program->key(Qt::Key_Return, Qt::AltModifier);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !desktop->openedFile().isEmpty(); }, Patience));
+        return desktop->openedFile();
+    };
+    const QString first = open();
+    writeTo(first, "Seconda");
+    ASSERT_TRUE(becomes("Foto", "Seconda"));
+    program->key(Qt::Key_Z, Qt::ControlModifier);
+    const QString second = open();
+    QFile opened(second);
+    ASSERT_TRUE(opened.open(QFile::ReadOnly));
+    EXPECT_EQ(opened.readAll(), "Prima");
+    EXPECT_EQ(text("Foto"), "Prima");
+    program->click("Nome");
+    writeTo(first, "Terza");
+    EXPECT_TRUE(becomes("Foto", "Terza"));
 }
 
 // Given up with the record, and where nothing may be changed.
