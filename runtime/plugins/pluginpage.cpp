@@ -45,7 +45,7 @@ void PluginPage::cancel() {
 }
 
 bool PluginPage::save() {
-    return all().empty() || saveEnabled();
+    return std::ranges::equal(all(), m_before, {}, &Plugin::enabled) || saveEnabled();
 }
 
 } // namespace plugins

@@ -164,6 +164,15 @@ button 1 "OK" default
         cancelled.cancel();
         EXPECT_EQ(names(), expected);
     }
+    unload();
+    does("refuse"); // this time only
+    start();
+    dialogs::Dialog untouched(page);
+    EXPECT_TRUE(PluginPage(untouched).save());
+    unload();
+    does("");
+    start();
+    EXPECT_EQ(names(), "Prova Utili ");
 }
 
 } // namespace

@@ -195,9 +195,15 @@ void keepContext(Document &document, bool shown) {
 }
 
 Failure writeSettings(Document &document, const StoredDictionarySettings &settings) {
+    const StoredDictionarySettings shown = settingsOf(document);
     Action action;
     FileSlot slot = document.write();
-    if (!DBPutRecord(slot, at::Dictionaries, settings)) return engineFailure();
+    StoredDictionarySettings stored = settings, own;
+    if (DBGetRecord(slot, at::Dictionaries, own)) { // those that are only missing here stay named
+        if (pathOf(settings.main) == pathOf(shown.main)) stored.main = own.main;
+        if (pathOf(settings.user) == pathOf(shown.user)) stored.user = own.user;
+    }
+    if (!DBPutRecord(slot, at::Dictionaries, stored)) return engineFailure();
     if (Failure failure = action.commit()) return failure;
     slot = {};
     spellingOf(document).read(document);

@@ -37,6 +37,7 @@ Failure check(DocumentWindow &window, Scope scope, Texts &texts); // with the li
 
 // A file's own; where it has none, or names dictionaries that are not here, those of this computer stand in.
 StoredDictionarySettings settingsOf(Document &document);
-Failure writeSettings(Document &document, const StoredDictionarySettings &settings); // holds at once
+// Holds at once. Where these are still the ones that stand in, the file keeps its own.
+Failure writeSettings(Document &document, const StoredDictionarySettings &settings);
 
 } // namespace spelling

@@ -212,6 +212,13 @@ TEST(Spelling, AsksBeforeItWritesIntoADictionaryThatAFileNames) {
     named.user = {"/nonce", "via.upr"};
     ASSERT_FALSE(writeSettings(solution.document(), named));
     EXPECT_EQ(settingsOf(solution.document()).user.name, "Utente.upr"); // those of this computer
+    StoredDictionarySettings stored = settingsOf(solution.document());
+    stored.alertMode = 7;
+    ASSERT_FALSE(writeSettings(solution.document(), stored));
+    FileSlot slot = solution.document().read();
+    ASSERT_TRUE(DBGetRecord(slot, at::Dictionaries, stored));
+    EXPECT_EQ(stored.main.name + stored.user.name, "via.mprvia.upr") << "other computers have them";
+    EXPECT_EQ(stored.alertMode, 7);
 }
 
 } // namespace
