@@ -24,19 +24,27 @@ QString oneLine(QString text) {
     return text.remove(ends).replace(breaks, " ");
 }
 
+// What is too long is cut: half a phone number looks like a whole one.
+static void tellCut(QWidget *field, int limit) {
+    beep();
+    QToolTip::showText(field->mapToGlobal(QPoint(0, -4 * field->fontMetrics().height())),
+                       QString("Il campo contiene al massimo %1 caratteri").arg(limit), field);
+}
+
+// What does not arrive whole also stays where it was dragged from.
+static void copyDropped(QDropEvent *event) {
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
 // ---- TextBox
 
 TextBox::TextBox(int maxLength, QWidget *parent)
     : QLineEdit(parent), limit_(maxLength > 0 ? maxLength : 32767) {
     setMaxLength(limit_);
     connect(this, &QLineEdit::textChanged, this, [this] { markChanged(); });
-    // What is too long is cut: half a phone number looks like a whole one.
     connect(this, &QLineEdit::inputRejected, this, [this] {
-        const int room = QLineEdit::maxLength();
-        if (text().size() < room) return;
-        beep();
-        QToolTip::showText(mapToGlobal(QPoint(0, -3 * height())),
-                           QString("Il campo contiene al massimo %1 caratteri").arg(room), this);
+        if (text().size() >= QLineEdit::maxLength()) tellCut(this, QLineEdit::maxLength());
     });
 }
 
@@ -49,6 +57,12 @@ void TextBox::setValue(const QVariant &value) {
     setMaxLength(qMax(limit_, int(text.size()))); // a longer text from elsewhere is not cut by an edit
     setText(text);
     setCursorPosition(0);
+}
+
+void TextBox::dropEvent(QDropEvent *event) {
+    const bool fits = text().size() + event->mimeData()->text().size() <= QLineEdit::maxLength();
+    QLineEdit::dropEvent(event);
+    if (!fits) copyDropped(event);
 }
 
 // ---- MemoBox
@@ -82,7 +96,16 @@ void MemoBox::keyPressEvent(QKeyEvent *event) {
 }
 
 void MemoBox::insertFromMimeData(const QMimeData *source) {
-    insertPlainText(source->text().left(room(*this)));
+    const QString text = source->text();
+    const int most = room(*this);
+    if (text.size() > most) tellCut(this, memoLimit);
+    insertPlainText(text.left(most));
+}
+
+void MemoBox::dropEvent(QDropEvent *event) {
+    const bool fits = document()->characterCount() - 1 + event->mimeData()->text().size() <= memoLimit;
+    QPlainTextEdit::dropEvent(event);
+    if (!fits) copyDropped(event);
 }
 
 // ---- ValueEdit
@@ -172,7 +195,7 @@ void ValueEdit::mouseDoubleClickEvent(QMouseEvent *) {
 
 void ValueEdit::dropEvent(QDropEvent *event) {
     replaceBy(event->mimeData()->text());
-    event->acceptProposedAction();
+    copyDropped(event);
 }
 
 // ---- NumberEdit

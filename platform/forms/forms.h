@@ -163,6 +163,9 @@ public:
     QVariant value() const override;
     void setValue(const QVariant &value) override;
 
+protected:
+    void dropEvent(QDropEvent *event) override;
+
 private:
     int limit_;
 };
@@ -178,6 +181,7 @@ public:
 protected:
     void keyPressEvent(QKeyEvent *event) override;
     void insertFromMimeData(const QMimeData *source) override;
+    void dropEvent(QDropEvent *event) override;
 };
 
 // An ordinary line for a value that is written in digits. Entering it, by key or by click, marks its text, so

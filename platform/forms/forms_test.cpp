@@ -780,6 +780,44 @@ TEST(TextBox, TellsWhatItCuts) {
     }
     EXPECT_EQ(phone.text(), "+39 011 123456 int");
     QToolTip::hideText();
+    MemoBox notes;
+    notes.show();
+    for (const int length : {30000, 30001}) {
+        QApplication::clipboard()->setText(QString(length, 'x'));
+        notes.selectAll();
+        notes.paste();
+        EXPECT_EQ(QToolTip::text().contains("30000 caratteri"), length > 30000);
+    }
+    QToolTip::hideText();
+}
+
+TEST(Fields, TakeADraggedTextAwayOnlyIfTheyHoldAllOfIt) {
+    TextBox title(12);
+    MemoBox notes;
+    DateEdit date;
+    NumberEdit pages(4);
+    const QString most(29990, 'x');
+    const struct {
+        Field *field;
+        QString held, dragged;
+        Qt::DropAction action;
+    } cases[] = {
+        {&title, "Il mare", "Rosso", Qt::MoveAction}, {&title, "Il mare", "di notte", Qt::CopyAction},
+        {&notes, most, "della zia", Qt::MoveAction},  {&notes, most, "della nonna", Qt::CopyAction},
+        {&date, {}, "il 12 maggio", Qt::CopyAction},  {&pages, {}, "circa 300", Qt::CopyAction}};
+    for (const auto &[field, held, dragged, action] : cases) {
+        field->setValue(held);
+        QMimeData data;
+        data.setText(dragged);
+        const auto *area = qobject_cast<QAbstractScrollArea *>(field->widget());
+        QWidget *target = area ? area->viewport() : field->widget();
+        const Qt::DropActions actions = Qt::CopyAction | Qt::MoveAction;
+        QDragEnterEvent over({5, 5}, actions, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(target, &over);
+        QDropEvent event({5, 5}, actions, &data, Qt::LeftButton, Qt::ShiftModifier); // moves
+        QApplication::sendEvent(target, &event);
+        EXPECT_EQ(event.dropAction(), action) << dragged.toStdString();
+    }
 }
 
 TEST(Formats, AreItalianEverywhere) {
