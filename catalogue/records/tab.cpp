@@ -58,8 +58,7 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
     connect(grd->selectionModel(), &QItemSelectionModel::currentRowChanged, this, [this] { scelta_ = true; });
     connect(grd, &forms::Grid::clicked, this, [this](const QModelIndex &cell) {
         scelta_ = true;
-        if (cell.column() == 1 && grd->commitEdit())
-            Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
+        if (cell.column() == 1) Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
         grd->setCurrentIndex(grd->model()->index(grd->currentRow(), 0)); // letters look for a voice
     });
     // The double click that began an edit was no choice where Escape, Enter or Tab ended it, changed or not.
@@ -175,6 +174,7 @@ void frmTab::elimina() {
 }
 
 void frmTab::impostaPredefinito(qlonglong id) {
+    if (!grd->commitEdit()) return;
     session().dbArchivio->execute("UPDATE TAB SET [Default] = CASE ID WHEN ? THEN -1 ELSE 0 END "
                                   "WHERE TipoTab = ? AND TipoRac = ?",
                                   {id, list_, owner_});

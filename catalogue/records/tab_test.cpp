@@ -130,6 +130,15 @@ TEST_F(Tab, HasOneDefaultAtMost) {
     press("cmdNoPredefinito");
     EXPECT_EQ(voices(), "Jazz,Lirica,Rock");
     EXPECT_EQ(editor.IDCorrente(), 0);
+
+    editor.ValoreCorrente(id("Rock"));
+    for (const char *text : {"Lirica", "Rock duro"}) { // a refused name stays open
+        grid->edit(grid->currentIndex());
+        grid->findChildren<QLineEdit *>().last()->setText(text);
+        press("cmdPredefinito");
+    }
+    EXPECT_EQ(user.messages, QStringList{"Voce gia' presente in elenco!"});
+    EXPECT_EQ(voices(), "Jazz,Lirica,Rock duro✓");
 }
 
 // Whoever mends a list beside an open record does not mean to change the record.
