@@ -42,11 +42,13 @@ Parts textParts() {
     return parts;
 }
 
-// Lines end differently elsewhere. A number or a date is one line; others write its minus sign as a dash,
-// which alone is a word of its format, and blanks that no line ends at.
+// Lines end differently elsewhere, and within the values of a copied record. A number or a date is one line;
+// others write its minus sign as a dash, which alone is a word of its format, and blanks that no line ends
+// at.
 Text cleaned(Text text, bool lines) {
     ReplaceAll(text, "\r\n", "\r");
-    std::ranges::replace(text, '\n', '\r');
+    for (const char end : {'\n', '\v'})
+        std::ranges::replace(text, end, '\r');
     std::erase(text, '\0');
     if (lines) return text;
     while (!text.empty() && text.back() == '\r')

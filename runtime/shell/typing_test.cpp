@@ -1632,6 +1632,15 @@ TEST(Typing, TextIsCutCopiedPastedAndUndone) {
     EXPECT_EQ(program.edited(), "RossiRossi") << "typing is one step";
     program.type("\t");
     EXPECT_EQ(program.value("Cliente"), "RossiRossi");
+
+    program.click("Note");
+    program.type("uno\rdue");
+    program.key(Qt::Key_Enter);
+    program.key(Qt::Key_C, Qt::ControlModifier); // the record
+    program.click("Note");
+    program.key(Qt::Key_V, Qt::ControlModifier);
+    program.key(Qt::Key_Enter);
+    EXPECT_NE(program.value("Note").find("\tuno\ndue"), std::string::npos) << program.value("Note");
 }
 
 TEST(Typing, FormatsStayWithTheirText) {
