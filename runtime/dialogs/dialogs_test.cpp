@@ -2,6 +2,7 @@
 #include "runtime/dialogs/user_test.h"
 #include "runtime/documents/action.h"
 
+#include <QClipboard>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMainWindow>
@@ -54,6 +55,22 @@ TEST(Dialogs, PeopleAnswerQuestions) {
     EXPECT_EQ(questions().ask(5041, "Rossi"), "Verdi");
     EXPECT_EQ(questions().choose(18096, {"1", "^0"}), 1);
     EXPECT_FALSE(isDialogUp());
+}
+
+TEST(Dialogs, TheEndOfAPastedLineStaysOutOfANameOrPassword) {
+    People people;
+    const auto paste = [](int number, const char *text) {
+        return [=] {
+            QApplication::clipboard()->setText(text);
+            QTest::keyClick(item(number), Qt::Key_V, Qt::ControlModifier);
+            click(1);
+        };
+    };
+    User user({paste(3, "segreta\r\n"), paste(2, "uno\ndue\n"), [] { click(1); }, paste(3, "uno\n")});
+    EXPECT_EQ(questions().ask(523), "segreta");
+    EXPECT_EQ(questions().ask(5041), "uno\rdue");
+    EXPECT_EQ(questions().ask(5041, "Caro\r"), "Caro\r") << "nobody touched it";
+    EXPECT_EQ(questions().ask(5019), "uno\r") << "several lines";
 }
 
 TEST(Dialogs, ReturnBeginsALineAndWithCtrlAcceptsTheLines) {

@@ -24,7 +24,12 @@
 namespace dialogs {
 
 Text plainText(const QWidget *widget) {
-    if (const auto *line = qobject_cast<const QLineEdit *>(widget)) return toText(line->text());
+    if (const auto *line = qobject_cast<const QLineEdit *>(widget)) {
+        Text text = toText(line->text());
+        while (line->isModified() && text.ends_with('\r')) // it was pasted as a whole line
+            text.pop_back();
+        return text;
+    }
     if (const auto *lines = qobject_cast<const QPlainTextEdit *>(widget)) return toText(lines->toPlainText());
     return {};
 }
