@@ -625,6 +625,19 @@ TEST_F(Rights, AFileAsksForItsPasswordAndGivesItsPrivileges) {
         EXPECT_EQ(bytes.find(password), std::string::npos) << password;
 }
 
+TEST_F(Rights, APasswordThatHasItsLinesEndIsTypedWithoutIt) {
+    TestDocument file;
+    {
+        Action action;
+        ASSERT_TRUE(addPassword(*file, "capo\r", AllPrivileges));
+        ASSERT_FALSE(action.commit());
+    }
+    Answers answers;
+    answers.texts = {"capo"};
+    ASSERT_EQ(open(file), 0);
+    EXPECT_FALSE(changePassword(*file, "capo", "nuova"));
+}
+
 TEST_F(Rights, RelatedFilesWorkTheirPasswordOutOnce) {
     documentSettings().passwordRounds = 50'000;
     TestDocument file, related("Altra.TB3");

@@ -213,9 +213,10 @@ Failure enterPassword(DocumentData &data, const OpenOptions &options) {
     for (;;) {
         // The dialog shows its second text, which says that the password may be left out.
         const Text hint = suffices(nobody) ? resources::GetString(5230) : Text();
-        const std::optional<Text> typed = questions().ask(523, {}, {title, hint});
+        std::optional<Text> typed = questions().ask(523, {}, {title, hint});
         if (!typed) return {Fail::Stopped, {}, title};
         const StoredPassword *found = findPassword(all, *typed);
+        if (!found) found = findPassword(all, *typed += PastedEnd);
         if (suffices(found)) return takeRights(data, *found, *typed), Failure();
         if (!questions().confirm(found ? 3307 : 3306)) return {Fail::Stopped, {}, title};
     }

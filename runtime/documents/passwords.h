@@ -8,6 +8,7 @@
 namespace documents {
 
 constexpr size_t LongestPassword = 31;
+constexpr char PastedEnd = '\r'; // files have passwords that were pasted with their line's end
 
 struct StoredPassword {
     Bytes key;

@@ -133,7 +133,8 @@ Failure changePassword(Document &document, const Text &old, const Text &replacem
     const auto own = std::ranges::find(all, user.passwordKey, &StoredPassword::key);
     const Failure refused{Fail::PasswordsDiffer};
     if (own == all.end() || replacement.empty() || replacement.size() > LongestPassword) return refused;
-    if (own->isEmpty || findPassword(all, old) != &*own) return refused;
+    const auto isOwn = [&](const Text &typed) { return findPassword(all, typed) == &*own; };
+    if (own->isEmpty || (!isOwn(old) && !isOwn(old + PastedEnd))) return refused;
     const StoredPassword *same = findPassword(all, replacement);
     if (same && same != &*own) return refused;
     {
