@@ -22,7 +22,8 @@ struct Entry {
 // Where this user's desktop looks for entries. Nothing while tests run.
 QString dataFolder();
 
-// True: the entry was new or out of date. Where nothing can be written, nothing happens.
+// True: the entry was new, or for a program at another place; else it stays as people have changed it. Where
+// nothing can be written, nothing happens.
 bool writeEntry(const Entry &entry, const QString &program = QCoreApplication::applicationFilePath(),
                 const QString &folder = dataFolder());
 

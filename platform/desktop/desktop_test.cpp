@@ -32,6 +32,24 @@ TEST(Desktop, StartsTheProgramFromAnyFolder) {
     EXPECT_EQ(QString::fromUtf8(answer.readAll()), file);
 }
 
+TEST(Desktop, AnEntryStaysAsPeopleHaveChangedItUntilTheProgramMoves) {
+    const QTemporaryDir data;
+    const desktop::Entry entry{"prova", "Prova", {}, "%f"};
+    const QString path = data.filePath("applications/prova.desktop");
+    const auto read = [&] {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    ASSERT_TRUE(desktop::writeEntry(entry, "/opt/casa mia/prova", data.path()));
+    const QByteArray changed =
+        read().replace("Name=Prova", "Name=Libri").replace("\nExec=", "\nExec=env QT_SCALE_FACTOR=2 ");
+    ASSERT_TRUE(desktop::update(path, changed));
+    EXPECT_FALSE(desktop::writeEntry(entry, "/opt/casa mia/prova", data.path()));
+    EXPECT_EQ(read(), changed);
+    EXPECT_TRUE(desktop::writeEntry(entry, "/opt/casa/prova", data.path()));
+    EXPECT_TRUE(read().contains("\nExec=\"/opt/casa/prova\" %f\n")) << read().toStdString();
+}
+
 // As GNOME does: the state is gone before the window is there. Whoever takes it away later keeps that.
 TEST(Desktop, AWindowOpensMaximizedThoughThatWasForgotten) {
     QWidget window;

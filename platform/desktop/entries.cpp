@@ -35,13 +35,18 @@ bool writeEntry(const Entry &entry, const QString &program, const QString &folde
     const QString icon = folder + "/icons/hicolor/64x64/apps/" + entry.id + ".png";
     if (!QFileInfo::exists(icon) && QDir().mkpath(QFileInfo(icon).path()))
         entry.picture.pixmap({64, 64}, 1).save(icon);
+    const QString path = folder + "/applications/" + entry.id + ".desktop",
+                  place = "TryExec=" + asValue(program);
+    QFile former(path);
+    if (former.open(QIODevice::ReadOnly) && QString::fromUtf8(former.readAll()).split('\n').contains(place))
+        return false;
     const QStringList lines{"[Desktop Entry]",
                             "Type=Application",
                             "Name=" + entry.name,
                             "Icon=" + asValue(icon), // GNOME looks for new names at the next login only
-                            "TryExec=" + asValue(program),
+                            place,
                             "Exec=" + asValue(asArgument(program)) + ' ' + entry.files};
-    return update(folder + "/applications/" + entry.id + ".desktop", (lines + entry.more).join('\n') + '\n');
+    return update(path, (lines + entry.more).join('\n') + '\n');
 }
 
 bool update(const QString &path, const QString &text) {
