@@ -43,7 +43,7 @@ protected:
         QDir().mkdir(path("archivi"));
         set("db_DirArc", path("archivi"));
         set("db_DirCopie", path("copie"));
-        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path("archivi/casa.mdb")));
+        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.db", path("archivi/casa.mdb")));
     }
 
     QString path(const QString &name) { return folder.filePath(name); }
@@ -191,7 +191,7 @@ TEST_F(ArchivesTest, ManagerBeginsWithTheArchiveInUseWhereverItLies) {
     for (const char *folder : {"archivi", "chiavetta", "copie"}) {
         QDir().mkdir(path(folder));
         for (const char *name : {"/altro.mdb", "/casa.mdb"})
-            QFile::copy(PROGRAMS "/esempi.mdb", path(folder) + name);
+            QFile::copy(PROGRAMS "/esempi.db", path(folder) + name);
     }
     struct {
         QString inUse, folder, selected;

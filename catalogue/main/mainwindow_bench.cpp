@@ -63,7 +63,7 @@ int main(int argc, char **argv) {
     forms::Answers user;
     QTemporaryDir folder;
     const QString path = folder.filePath("libri.mdb");
-    archive::copy(PROGRAMS "/esempi.mdb", path);
+    archive::copy(PROGRAMS "/esempi.db", path);
     sqlite3 *file = nullptr;
     sqlite3_open(path.toUtf8(), &file);
     plain(file, books);

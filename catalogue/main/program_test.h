@@ -24,7 +24,7 @@ protected:
         QFile::remove(settings);
         ASSERT_TRUE(QFile::copy(SOURCE_DIR "/../main/scf.ini", settings));
         path = folder.filePath("prova.mdb");
-        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.mdb", path));
+        ASSERT_TRUE(QFile::copy(PROGRAMS "/esempi.db", path));
         catalogue::session() = {};
         start();
     }

@@ -18,7 +18,7 @@ struct ReportFiles : testing::Test {
     QString archive = folder.filePath("esempi.mdb");
 
     ReportFiles() {
-        EXPECT_TRUE(QFile::copy(BIN_DIR "/esempi.mdb", archive));
+        EXPECT_TRUE(QFile::copy(BIN_DIR "/esempi.db", archive));
         const auto database = archive::Database::open(archive);
         for (int i = 0; i < 8; ++i)
             database->setQuery(QString("Q_REP_%1").arg(i), "SELECT * FROM " + aRaccolte[i].query + "  ");

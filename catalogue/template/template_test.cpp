@@ -74,7 +74,7 @@ TEST_F(TemplateTest, ListsShowColumnsThatExist) {
 }
 
 TEST_F(TemplateTest, AnalysesReadTheSampleItems) {
-    open("esempi.mdb");
+    open("esempi.db");
     db->runQuery("Q_AggiornaTitoliRiviste");
     EXPECT_EQ(db->value("SELECT Titolo FROM Q_RIV WHERE RIV.Numero = 12"),
               "Il Giardino d'Inverno n. 12 del 01-12-1997");
