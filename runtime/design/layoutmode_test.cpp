@@ -600,15 +600,16 @@ TEST_F(LayoutMode, LinesThatAreMovedWithinATextKeepTheirLooks) {
     text.QTESetSelect(EndOfText, EndOfText);
     designer.key(Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(text.QTEGetText(), "Due\rUno\r");
-    EXPECT_EQ(looksOf(4, 7), std::tuple(24, Black, int(JustCentre)))
-        << "white letters would not be seen here";
+    EXPECT_EQ(looksOf(4, 7), std::tuple(24, White, int(JustCentre)));
     Parts foreign;
     foreign.put("TEXT", "Tre");
     foreign.put("styl", SwapStyleScrap({{0, {{.size = 36}, {}}}}));
+    foreign.put("para", QTESwapParaScrap({{0, {}}}));
     copyParts(foreign);
     designer.key(Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(text.QTEGetText(), "Due\rTre\r");
-    EXPECT_EQ(std::get<0>(looksOf(4, 7)), 24) << "of another program, as what stands there";
+    EXPECT_EQ(looksOf(4, 7), std::tuple(24, White, int(JustCentre)))
+        << "from elsewhere, as what stands there";
 }
 
 TEST_F(LayoutMode, PastesWhereOneClickedLast) {

@@ -9,6 +9,7 @@ namespace design {
 namespace {
 
 constexpr int16_t TooLarge = 3411, OneFileOnly = 3431;
+constexpr const char *TextPart = "from";
 constexpr int WidestText = 400, UnknownSize = 64, MostOfPicture = 300;
 
 // What is being dragged out of a window; dropped there again, it moves.
@@ -130,6 +131,15 @@ Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Pla
                               : addContents(window, contents, at);
 }
 
+// Which text is being typed: lines that are moved within it keep their looks.
+Bytes editedPlace(DocumentWindow &window) {
+    const Editor &editor = editorOf(window.document());
+    Bytes place = std::to_string(window.document().id()) + '/' + editor.layout().key;
+    for (const int id : editor.selection())
+        place += '/' + std::to_string(id);
+    return place;
+}
+
 Parts taken(const Parts &parts) { // they are gone after the drag
     if (!hasObjects(parts)) return takenFrom(parts, fitsContainer(parts));
     Parts all;
@@ -176,6 +186,7 @@ Failure copySelected(DocumentWindow &window) {
         parts.put("TEXT", copy.text);
         if (!copy.styles.empty()) parts.put("styl", SwapStyleScrap(copy.styles));
         if (!copy.paras.empty()) parts.put("para", QTESwapParaScrap(copy.paras));
+        parts.put(TextPart, editedPlace(window));
         copyParts(parts);
         return {};
     }
@@ -192,11 +203,8 @@ Failure pasteIntoLayout(DocumentWindow &window) {
     if (!text) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
     StyledText typed = styledTextIn(parts);
     if (typed.text.empty()) return Fail::NothingThere;
-    if (!parts.has("para")) typed.styles.clear(); // of another program: it looks like what stands here
-    CharStyle here;
-    text->QTEContinuousStyle(StyleColour, here);
-    for (StyleRun &run : typed.styles) // white letters come from a coloured ground, which stays behind
-        if (run.style.colour == toRgb(White)) run.style.colour = here.colour;
+    if (parts.get(TextPart) != editedPlace(window))
+        typed = {typed.text, {}, {}}; // it looks like what stands here
     text->QTEInsert(typed);
     text->QTESelView();
     window.refresh();
