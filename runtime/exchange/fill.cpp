@@ -2,6 +2,7 @@
 #include "runtime/records/matches.h"
 #include "runtime/records/serials.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
 
@@ -21,14 +22,16 @@ bool isFatal(const Failure &failure) {
 
 std::optional<Text> typed(DataType type, Text text, const IntlFormats &formats);
 
-// Of "2024-12-31 12:33:11" a date field takes the one, a time field the other. A dash between them is no
-// sign.
+// Of "2024-12-31 12:33:11 +0100" a date field takes the one, a time field the other, as the clock showed it
+// there. A dash between them is no sign; "10:30-12:30" has no time zone.
 std::optional<Text> partOfMoment(DataType type, const Text &text, const IntlFormats &formats) {
+    static const QRegularExpression zone(" ?(\\+\\d\\d:?\\d\\d|-\\d{4})$");
     const size_t end = text.find_first_of(" T");
     if (type == NumberType || end == text.npos) return {};
     const size_t start = std::min(text.find_first_not_of(" -", end + 1), text.size());
+    const Text clock = toText(toQString(text.substr(start)).remove(zone));
     const std::optional<Text> date = typed(DateType, text.substr(0, end), formats),
-                              time = typed(TimeType, text.substr(start), formats);
+                              time = typed(TimeType, clock, formats);
     if (!date || date->empty() || !time || time->empty()) return {};
     return type == DateType ? date : time;
 }
