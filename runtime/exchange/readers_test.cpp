@@ -100,6 +100,17 @@ TEST(Readers, TextsInLines) {
         check(each);
 }
 
+TEST(Readers, AColumnMayFirstBeFilledInTheLastRow) {
+    const QTemporaryDir folder;
+    std::string rows;
+    for (int i = 0; i < 1000; ++i)
+        rows += "Rossi;\"Via Po; 2\"\n";
+    const auto reader = openRows("COMS", {.path = put(folder, "a.csv", rows + "\nNeri;;ha pagato\n")});
+    ASSERT_TRUE(reader);
+    EXPECT_EQ((*reader)->columns().size(), 3u);
+    EXPECT_EQ((*reader)->count(), 1001);
+}
+
 // Files as banks, shops and spreadsheets write them: odd lines change nothing about the others.
 TEST(Readers, OddLinesLeaveTheOthersAsTheyAre) {
     const std::string bank = "Data;Causale;Importo\n1/2/2024;Bonifico;1.200,50\n2/2/2024;Rossi, Anna;-3,50\n";

@@ -56,19 +56,31 @@ public:
     }
 
 private:
-    // Their number is that of the widest of the first rows.
+    // Their number is that of the widest row, which may come late: many programs leave out empty values at a
+    // row's end.
     Failure measure() {
-        constexpr int Measured = 500;
         if (m_first == 0) m_file.rewind();
         m_first = m_file.position();
-        int rows = 0, blank = 0;
-        for (; rows < Measured && m_file.peek() != TextFile::End; ++rows) {
-            const Row row = read();
-            blank += isBlankLine(row);
-            if (!m_look.names && row.size() > m_columns.size()) m_columns.resize(row.size());
+        int64_t blank = 0;
+        for (; m_file.peek() != TextFile::End; ++m_count) {
+            const size_t width = skipRow();
+            blank += width == 1 && m_value.empty();
+            if (!m_look.names && width > m_columns.size()) m_columns.resize(width);
         }
-        if (m_file.peek() == TextFile::End) m_count = rows - (m_columns.size() > 1 ? blank : 0);
+        if (m_columns.size() > 1) m_count -= blank;
         return rewind();
+    }
+
+    // How many values it has. Making none of them takes an eighth of the time.
+    size_t skipRow() {
+        size_t width = 0;
+        m_quoted = false;
+        for (int end = m_look.separator; end == m_look.separator; ++width) {
+            do
+                end = readValue();
+            while (end == BetweenRepetitions);
+        }
+        return width;
     }
 
     static bool isBlankLine(const Row &row) {
