@@ -1,6 +1,7 @@
 #include "runtime/documents/items.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
+#include "runtime/records/sortkeys.h"
 #include "runtime/records/test_solution.h"
 #include "runtime/records/walkvalues.h"
 
@@ -284,6 +285,34 @@ TEST(Lists, NewRecordsStandBehindTheOneShownInASortedWindow) {
     cursor.goTo(4);
     EXPECT_EQ(add(addRecord, "9"), 0) << "found by the neighbour that is where it was";
     EXPECT_EQ(file.shown(), "537891642");
+}
+
+// Their order stays until they are sorted again.
+TEST(Lists, NewRecordsFindTheirPlaceInFilesThatWereSortedByTheirFirstLetters) {
+    Numbers file(3);
+    const SortField by{file.group, SortField::Up, {}, false, {}};
+    for (size_t at = 0; at < 3; ++at) {
+        RecordCursor cursor(*file, AllRecords);
+        cursor.place(file.records[at]);
+        file.set(cursor, file.group, at < 2 ? Text(80, 'a') + char('z' - at) : "b");
+    }
+    {
+        Action action;
+        must(setSortOrder(*file, {by}));
+        FileSlot slot = file->lists();
+        const Bytes page = Key({SortedList, 1});
+        DBPut(slot, page + at::EndKey, {});
+        for (const Bytes &record : file.records)
+            DBPutKey(slot, page + engine::element(SortKeys(*file, by).of(record)->substr(0, 60)) + record);
+        must(setSortState(*file, SortState::Sorted));
+        must(action.commit());
+    }
+    file.reopen();
+    EXPECT_EQ(file.shown(), "123");
+    RecordCursor cursor(*file, AllRecords);
+    cursor.goTo(1);
+    EXPECT_EQ(act([&] { return duplicateRecord(cursor); }), 0);
+    EXPECT_EQ(file.shown(), "1213");
 }
 
 TEST(Lists, ASortedOrderIsTheSameInMemoryAndInTheFile) {

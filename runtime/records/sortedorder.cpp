@@ -24,6 +24,9 @@ std::optional<KeyListState> leafByValues(Document &document, FileSlot slot, cons
         const Answer<Bytes> key = SortKeys(document, field).of(record);
         if (!key) return {};
         leaf.entry = engine::element(*key);
+        // Files may have been sorted when keys were shorter.
+        if (!DBKeyExists(slot, at::Sorted + leaf.page + leaf.entry))
+            leaf.entry = engine::element(key->substr(0, FormerSortKey));
     }
     if (!DBKeyExists(slot, at::Sorted + leaf.page + leaf.entry + record)) return {};
     return leaf;

@@ -6,7 +6,7 @@
 
 namespace records {
 
-constexpr size_t LongestSortKey = 60;
+constexpr size_t LongestSortKey = 200, FormerSortKey = 60;
 
 // Of a value going up: never empty; it begins with 0 where there is nothing to sort by.
 Bytes sortKey(const FieldValue &value, DataType type);

@@ -79,6 +79,14 @@ TEST(Walk, TextsThatLookTheSameAreOneGroup) {
     EXPECT_EQ(file.at(walk, file.total, file.region), "13");
 }
 
+TEST(Walk, LongNamesThatDifferAtTheirEndAreTwoGroups) {
+    Sales file;
+    const Text tile(80, 't'), walnut = tile + " noce", beech = tile + " faggio";
+    file.sell({{walnut.c_str(), "", "1"}, {beech.c_str(), "", "2"}, {walnut.c_str(), "", "4"}});
+    file.sort();
+    EXPECT_EQ(file.walked(Walk(*file)), "1 2, 1 1, 0 4, ");
+}
+
 // A person closes the dialog with another order than the window has: its groups are not those of the new
 // fields.
 TEST(Walk, GroupsAreThoseOfTheStoredOrder) {
