@@ -1,3 +1,4 @@
+#include "runtime/exchange/import.h"
 #include "runtime/exchange/newsolution.h"
 #include "runtime/records/matches.h"
 #include "runtime/records/test_solution.h"
@@ -401,6 +402,36 @@ TEST(Filling, MakesANewSolution) {
     EXPECT_EQ(must(getValue(cursor, {{}, fieldsInOrder(document)[2], 2})).text.text, "y");
     EXPECT_EQ(makeSolution(*must(openRows("MRGE", {.path = source})), path, {}, filled).code,
               800); // it is open
+    must(closeDocument(document));
+}
+
+TEST(Filling, TheNextListFindsTheFieldsOfANewSolution) {
+    const TestDocument folder;
+    const std::string path = folder.path("Nuova.TB3"), source = folder.path("a.mer"),
+                      asked = "Quanto siete contenti del nostro servizio a domicilio?";
+    QFile file(QString::fromStdString(source));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write(("E-mail,E-mail,Cliente::Nome,," + asked + " [Puntuali]," + asked + " [Cortesi]," + asked +
+                " Ieri: [Cortesi]\n")
+                   .c_str());
+    file.close();
+    Filled filled;
+    const auto rows = must(openRows("MRGE", {.path = source}));
+    must(makeSolution(*rows, path, {}, filled));
+    Document &document = *must(openDocument(path));
+    const ImportOrder order = arranged(document, rows->columns(), Arrangement::MatchingNames, false);
+    const char *expected[] = {"E_mail",
+                              "E_mai1",
+                              "Cliente:Nome",
+                              "Campo 4",
+                              "Quanto siete contenti del nos…rvizio a domicilio? [Puntuali]",
+                              "Quanto siete contenti del nos…ervizio a domicilio? [Cortesi]",
+                              "Quanto siete contenti del nos…o a domicilio? Ieri: [Cortesi]"};
+    ASSERT_EQ(order.size(), std::size(expected));
+    for (size_t i = 0; i < order.size(); ++i) {
+        EXPECT_EQ(toQString(fieldName(document, {{}, order[i].field})).toStdString(), expected[i]);
+        EXPECT_TRUE(order[i].imports);
+    }
     must(closeDocument(document));
 }
 

@@ -1,8 +1,9 @@
 #include "runtime/exchange/import.h"
 
+#include "runtime/exchange/newsolution.h"
+
 #include <algorithm>
 #include <cctype>
-#include <map>
 #include <set>
 
 namespace exchange {
@@ -44,30 +45,32 @@ bool isCompatible(const Column &column, DataType target) {
            (column.type == TextType && target != ContainerType);
 }
 
-// Other programs have no blanks in their names.
-Bytes fieldFor(Document &document, const Column &column) {
-    if (column.name.empty()) return {};
-    const Bytes field = fieldKeyByName(document, column.name);
-    if (!field.empty()) return field;
-    Text name = column.name;
-    std::ranges::replace(name, '_', ' ');
-    return fieldKeyByName(document, name);
+// The one of `fields` that a column names, or that a new solution has for it. Other programs have no blanks
+// in their names.
+Bytes fieldFor(Document &document, const Column &column, const Text &inNewSolution,
+               const std::vector<Bytes> &fields) {
+    Text spaced = column.name;
+    std::ranges::replace(spaced, '_', ' ');
+    for (const Text &name : {column.name, spaced, inNewSolution})
+        if (const Bytes field = fieldKeyByName(document, name); std::ranges::count(fields, field) > 0)
+            return field;
+    return {};
 }
 
-// Fields without a column of their name follow in the free rows.
-ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution) {
-    std::vector<Bytes> left = fieldsByName(document);
-    ImportOrder order;
-    for (const Column &column : columns) {
-        const auto found = std::ranges::find(left, fieldFor(document, column));
-        if (found == left.end()) {
-            order.push_back({});
-            continue;
-        }
-        const bool imports =
-            isImportable(document, *found, fromSolution) && isCompatible(column, typeOf(document, *found));
-        order.push_back({*found, imports});
-        left.erase(found);
+// Rows that are `kept` have their field. Fields without a column of their name follow in the free rows.
+ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution,
+                    std::vector<Bytes> left, const ImportOrder &kept = {}) {
+    const std::vector<Text> names = fieldNames(columns);
+    ImportOrder order = kept;
+    order.resize(columns.size());
+    for (size_t row = 0; row < columns.size(); ++row) {
+        const Column &column = columns[row];
+        if (!order[row].field.empty() || column.isHidden()) continue;
+        const Bytes field = fieldFor(document, column, names[row], left);
+        if (field.empty()) continue;
+        order[row] = {field, isImportable(document, field, fromSolution) &&
+                                 isCompatible(column, typeOf(document, field))};
+        std::erase(left, field);
     }
     for (const Bytes &field : left)
         order.push_back({field, false});
@@ -85,17 +88,6 @@ bool findOrder(Document &document, const Bytes &script, FileSlot &list) {
            DBFindPtr(own, at::ImportFields, list) || DBFindPtr(file, at::ImportFields, list);
 }
 
-ImportOrder storedOrder(Document &document, const Bytes &script = {}) {
-    ImportOrder order;
-    FileSlot list;
-    if (!findOrder(document, script, list)) return order;
-    Text entry;
-    for (Bytes key; DBNext(list, key, entry);)
-        if (!entry.empty()) order.push_back({entry.substr(1), entry[0] != 0});
-    if (std::ranges::all_of(order, &Bytes::empty, &ImportRow::field)) order.clear();
-    return order;
-}
-
 // Without the year that some lists have there: "Prezzo 2026". Values of a first row that are no words are no
 // names.
 Text headingOf(const Column &column) {
@@ -104,26 +96,73 @@ Text headingOf(const Column &column) {
     return heading;
 }
 
-// What the columns were called that the last order takes, by their places.
-std::map<size_t, Text> formerHeadings(Document &document) {
-    std::map<size_t, Text> headings;
+const Text NoColumn = "-"; // the heading of fields that stood behind the last one
+
+struct FormerRow : ImportRow {
+    // Absent for fields that were made since, and for what was left out in a former version.
+    std::optional<Text> heading;
+};
+
+std::vector<FormerRow> formerRows(Document &document, const Bytes &script = {}) {
+    std::vector<FormerRow> rows;
     FileSlot list;
-    if (!findOrder(document, {}, list)) return headings;
+    if (!findOrder(document, script, list)) return rows;
     FileSlot below = list;
     Text entry, heading;
-    size_t row = 0;
-    for (Bytes key; DBNext(list, key, entry); ++row)
-        if (entry.size() > 1 && entry[0] != 0)
-            headings[row] =
-                DBGet(below, key + at::imported::Heading, heading) ? headingOf({.name = heading}) : Text();
-    return headings;
+    for (Bytes key; DBNext(list, key, entry);) {
+        if (entry.empty()) continue;
+        FormerRow &row = rows.emplace_back(FormerRow{{entry.substr(1), entry[0] != 0}, {}});
+        if (DBGet(below, key + at::imported::Heading, heading))
+            row.heading = heading == NoColumn ? heading : headingOf({.name = heading});
+    }
+    if (std::ranges::all_of(rows, &Bytes::empty, &ImportRow::field)) rows.clear();
+    return rows;
 }
 
 bool areAsThen(Document &document, const std::vector<Column> &headings) {
-    return std::ranges::all_of(formerHeadings(document), [&](const auto &former) {
-        const auto &[row, heading] = former;
-        return heading == (row < headings.size() ? headingOf(headings[row]) : Text());
-    });
+    const std::vector<FormerRow> rows = formerRows(document);
+    bool isKnown = false;
+    for (size_t at = 0; at < rows.size(); ++at) {
+        if (!rows[at].imports || !rows[at].heading) continue;
+        if (rows[at].heading != (at < headings.size() ? headingOf(headings[at]) : Text())) return false;
+        isKnown = true;
+    }
+    return isKnown;
+}
+
+bool isGlobal(Document &document, const Bytes &field) {
+    FieldDefinition definition;
+    return GetFieldDefinition(document, field, definition) &&
+           definition.storageKind == FieldDefinition::Global;
+}
+
+// For a list that may have grown: a column that the last one did not have, or that had no field then, is
+// paired by name, as the first time. What somebody has paired or left out stays so, and so do the values of
+// global fields.
+ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bool fromSolution) {
+    std::vector<FormerRow> rows = formerRows(document);
+    rows.resize(std::max(rows.size(), columns.size()));
+    ImportOrder kept(columns.size());
+    std::vector<Bytes> left;
+    std::set<Text> leftOut;
+    for (size_t at = 0; at < rows.size(); ++at) {
+        const FormerRow &row = rows[at];
+        if (row.field.empty()) continue;
+        if (!row.imports && row.heading) leftOut.insert(*row.heading);
+        const Text now = at < columns.size() ? headingOf(columns[at]) : NoColumn;
+        if (now != NoColumn && (row.heading == now || (row.imports && now.empty())))
+            kept[at] = row;
+        else
+            left.push_back(row.field);
+    }
+    ImportOrder order = byNames(document, columns, fromSolution, left, kept);
+    for (size_t at = 0; at < columns.size(); ++at) {
+        const bool mayBeLeftOut = !rows[at].heading && rows[at] == ImportRow{order[at].field, false};
+        if (kept[at].field.empty() &&
+            (mayBeLeftOut || leftOut.contains(headingOf(columns[at])) || isGlobal(document, order[at].field)))
+            order[at].imports = false;
+    }
+    return order;
 }
 
 } // namespace
@@ -156,12 +195,13 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
 }
 
 bool hasImportOrder(Document &document) {
-    return !storedOrder(document).empty();
+    return !formerRows(document).empty();
 }
 
 ImportOrder importOrder(Document &document, const Bytes &script) {
-    ImportOrder order = storedOrder(document, script);
-    return order.empty() ? everyField(document, fieldsByName(document), false) : order;
+    const std::vector<FormerRow> rows = formerRows(document, script);
+    return rows.empty() ? everyField(document, fieldsByName(document), false)
+                        : ImportOrder(rows.begin(), rows.end());
 }
 
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
@@ -171,8 +211,9 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (size_t row = 0; row < order.size(); ++row) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(order[row].imports) + order[row].field)) return engineFailure();
-        const Text heading = order[row].imports && row < columns.size() ? headingOf(columns[row]) : Text();
-        if (!heading.empty() && !DBPut(list, key + at::imported::Heading, heading)) return engineFailure();
+        if (columns.empty() || (order[row].imports && row >= columns.size())) continue;
+        const Text heading = row < columns.size() ? headingOf(columns[row]) : NoColumn;
+        if (!DBPut(list, key + at::imported::Heading, heading)) return engineFailure();
     }
     return {};
 }
@@ -198,15 +239,19 @@ bool mayBeNames(const std::vector<Column> &headings) {
 }
 
 bool nameFields(Document &document, const std::vector<Column> &headings) {
-    return std::ranges::any_of(headings,
-                               [&](const Column &column) { return !fieldFor(document, column).empty(); });
+    const std::vector<Text> names = fieldNames(headings);
+    const std::vector<Bytes> fields = fieldsInOrder(document);
+    for (size_t i = 0; i < headings.size(); ++i)
+        if (!headings[i].name.empty() && !fieldFor(document, headings[i], names[i], fields).empty())
+            return true;
+    return false;
 }
 
 bool areNames(Document &document, const std::vector<Column> &headings) {
     if (nameFields(document, headings)) return true;
     std::set<Text> former, now;
-    for (const auto &[row, heading] : formerHeadings(document))
-        if (!heading.empty()) former.insert(heading);
+    for (const FormerRow &row : formerRows(document))
+        if (row.imports && row.heading && !row.heading->empty()) former.insert(*row.heading);
     std::ranges::transform(headings, std::inserter(now, now.end()), headingOf);
     // Who replaced records was asked about such a line.
     return !former.empty() && (std::ranges::includes(now, former) ||
@@ -217,8 +262,7 @@ Arrangement usualArrangement(Document &document, const ImportSettings &settings,
                              const std::vector<Column> &headings, bool named, const Bytes &script) {
     FileSlot file = document.read();
     if (settings.byNames) return named ? Arrangement::MatchingNames : Arrangement::Names;
-    const bool holds =
-        !named || hasScripts(file, script) || (hasImportOrder(document) && areAsThen(document, headings));
+    const bool holds = !named || hasScripts(file, script) || areAsThen(document, headings);
     return holds ? Arrangement::LastOrder : Arrangement::MatchingNames;
 }
 
@@ -234,7 +278,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
                      bool fromSolution, const Bytes &script) {
     switch (arrangement) {
     case Arrangement::MatchingNames:
-        return byNames(document, columns, fromSolution);
+        return byNames(document, columns, fromSolution, fieldsByName(document));
     case Arrangement::Creation:
         return everyField(document, fieldsInOrder(document), fromSolution);
     case Arrangement::Names:
@@ -247,7 +291,10 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    ImportOrder order = importOrder(document, script);
+    FileSlot file = document.read();
+    const bool mayGrow =
+        !hasScripts(file, script) && areAsThen(document, columns) && areNames(document, columns);
+    ImportOrder order = mayGrow ? lastOrder(document, columns, fromSolution) : importOrder(document, script);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 namespace exchange {
 namespace {
@@ -43,8 +44,9 @@ Answer<std::vector<Column>> fieldsFor(RowReader &rows, bool namesFirst) {
                 std::max(fields[i].repetitions, int(std::min((*row)[i].size(), MostRepetitions)));
     }
     if (row.failed()) return row.failure();
+    const std::vector<Text> names = fieldNames(fields);
     for (size_t i = 0; i < fields.size(); ++i)
-        fields[i].name = nameFor(fields[i], i + 1);
+        fields[i].name = names[i];
     return fields;
 }
 
@@ -60,6 +62,16 @@ Failure fill(Document &document, RowReader &rows, const FillOptions &options, Fi
 }
 
 } // namespace
+
+std::vector<Text> fieldNames(const std::vector<Column> &columns) {
+    std::vector<Text> names;
+    std::set<Text> taken;
+    for (const Column &column : columns)
+        names.push_back(freeName(nameFor(column, names.size() + 1), [&](const Text &name) {
+            return taken.insert(NormalizeNameKey(name)).second;
+        }));
+    return names;
+}
 
 Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled) {
     const Answer<std::vector<Column>> fields = fieldsFor(rows, options.namesFirst);

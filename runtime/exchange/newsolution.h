@@ -9,4 +9,7 @@ namespace exchange {
 // numbers. What stood at `path` is replaced once the new file is whole.
 Failure makeSolution(RowReader &rows, const std::string &path, const FillOptions &options, Filled &filled);
 
+// What the fields for these columns are called there. All differ.
+std::vector<Text> fieldNames(const std::vector<Column> &columns);
+
 } // namespace exchange

@@ -71,6 +71,10 @@ const Cell &firstOf(const std::vector<Cell> &repetitions);
 // Without the empty ones at the end.
 size_t filledRepetitions(const std::vector<Cell> &repetitions);
 
+// For a new field: "Cliente::Nome" becomes "Cliente:Nome". A long name keeps its beginning and its end, where
+// the questions of a form differ. Where another field has the name, numbers take the place of its end.
+Text freeName(Text name, const std::function<bool(const Text &)> &isFree);
+
 MakeWriter tabWriter, commaWriter, basicWriter, mergeWriter, sylkWriter, difWriter, worksheetWriter,
     dbfWriter, htmlWriter, solutionWriter;
 

@@ -8,7 +8,6 @@ namespace exchange {
 namespace {
 
 constexpr size_t AtOnce = 1000; // records
-constexpr size_t LongestName = 60;
 
 class SolutionWriter : public RowWriter {
 public:
@@ -82,7 +81,10 @@ private:
 
     Failure addColumn(Document &document, const Column &column, bool global) {
         FieldEntry entry;
-        entry.name = freeName(document, column.name);
+        entry.name = freeName(column.name, [&](const Text &name) {
+            const int wrong = checkFieldName(document, name);
+            return wrong == 0 || wrong == Fail::NameMisread;
+        });
         entry.definition.storageKind = global ? FieldDefinition::Global : FieldDefinition::Data;
         entry.definition.dataType = column.type;
         if (column.repetitions > 1) {
@@ -92,23 +94,6 @@ private:
         const Answer<Bytes> field = addField(document, entry);
         if (field) m_fields.push_back({*field, column.repetitions});
         return field.failure();
-    }
-
-    // "Cliente::Nome" becomes "Cliente:Nome". Where another field has the name, numbers take the place of its
-    // end.
-    static Text freeName(Document &document, Text name) {
-        if (const size_t colons = name.find("::"); colons != name.npos) name.erase(colons, 1);
-        name.resize(std::min(name.size(), LongestName));
-        const auto isFree = [&](const Text &wanted) {
-            const int wrong = checkFieldName(document, wanted);
-            return wrong == 0 || wrong == Fail::NameMisread;
-        };
-        Text tried = name;
-        for (int number = 1; number <= 1000 && !isFree(tried); ++number) {
-            const Text digits = std::to_string(number);
-            tried = name.substr(0, name.size() - std::min(name.size(), digits.size())) + digits;
-        }
-        return tried;
     }
 
     struct Target {
@@ -123,6 +108,18 @@ private:
 };
 
 } // namespace
+
+Text freeName(Text name, const std::function<bool(const Text &)> &isFree) {
+    constexpr size_t End = LongestFieldName / 2, Start = LongestFieldName - End - 1;
+    if (const size_t colons = name.find("::"); colons != name.npos) name.erase(colons, 1);
+    if (name.size() > LongestFieldName) name.replace(Start, name.size() - End - Start, 1, Ellipsis);
+    Text tried = name;
+    for (int number = 1; number <= 1000 && !isFree(tried); ++number) {
+        const Text digits = std::to_string(number);
+        tried = name.substr(0, name.size() - std::min(name.size(), digits.size())) + digits;
+    }
+    return tried;
+}
 
 std::unique_ptr<RowWriter> solutionWriter(const WriterOptions &options) {
     return std::make_unique<SolutionWriter>(options);

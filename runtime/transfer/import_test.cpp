@@ -385,6 +385,63 @@ TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
     EXPECT_EQ(paired(), "Anni/Nascita////Nota/");
 }
 
+std::vector<exchange::Column> columnsOf(const char *names) {
+    std::vector<exchange::Column> columns;
+    for (const QString &name : QString(names).split(','))
+        columns.push_back({.name = toText(name)});
+    return columns;
+}
+// "-Nome" is not marked.
+exchange::ImportOrder rowsOf(Document &document, const char *fields) {
+    exchange::ImportOrder rows;
+    for (const exchange::Column &field : columnsOf(fields)) {
+        const bool isMarked = !field.name.empty() && field.name[0] != '-';
+        rows.push_back({fieldKeyByName(document, field.name.substr(!isMarked)), isMarked});
+    }
+    return rows;
+}
+
+TEST(Import, WhatIsNewInTheNextListTakesItsField) {
+    const struct {
+        const char *last, *paired, *made; // the field that was made since
+        const char *now, *fields;
+        bool isFormer = false; // the last import was one of a former version
+    } cases[] = {
+        {"Nome", "Nome,-Anni,-Nascita", "", "Nome,Anni", "Nome,Anni"},
+        {"Nome,Anni", "Nome,-Anni,-Nascita", "", "Nome,Anni,Nascita", "Nome,-Anni,Nascita"},
+        {"Nome,Anni", "Nome,-Anni,-Nascita", "", "Nome,Via,Anni", "Nome,-,-Anni"},
+        {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via"},
+        {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
+        {"Cliente,Eta", "Nome,Anni", "Nota", "Cliente,Eta,Via", "Nome,Anni,-"},
+        {"Nome", "Nome,-Studio", "", "Nome,Studio", "Nome,-Studio"}, // one value for all
+        {"Nome,Anni", "Nome,-Anni", "", "Nome,Anni", "Nome,-Anni", true},
+        {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via", true},
+    };
+    for (const auto &[last, paired, made, now, fields, isFormer] : cases) {
+        SCOPED_TRACE(std::string(last) + " then " + now);
+        Importing solution(std::string(People) + "field Studio global text\n");
+        Document &document = solution.document();
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
+        FileSlot slot = document.lists();
+        for (const Bytes &row : DBKeysBelow(slot, at::ImportFields))
+            if (Text entry; isFormer && DBGet(slot, at::ImportFields + row, entry) && entry[0] == 0)
+                DBDelete(slot, at::ImportFields + row + at::imported::Heading);
+        ASSERT_FALSE(action.commit());
+        upkeep::FieldEntry entry;
+        entry.name = made;
+        entry.definition.storageKind = FieldDefinition::Data;
+        entry.definition.dataType = TextType;
+        EXPECT_EQ(bool(upkeep::changeFields(document, {{{}, entry}})), *made != 0);
+
+        const exchange::Arrangement usual = exchange::usualArrangement(document, {}, columnsOf(now), true);
+        EXPECT_EQ(usual, exchange::Arrangement::LastOrder);
+        exchange::ImportOrder order = exchange::arranged(document, columnsOf(now), usual, false);
+        order.resize(columnsOf(now).size());
+        EXPECT_EQ(order, rowsOf(document, fields));
+    }
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");

@@ -121,6 +121,7 @@ private:
         m_order = first == exchange::Arrangement::LastOrder && !m_script.empty()
                       ? exchange::importOrder(m_document, m_script)
                       : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution());
+        if (!m_asks && m_settings.replaces && first == exchange::Arrangement::LastOrder) leaveOutNewColumns();
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
@@ -135,6 +136,13 @@ private:
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
         if (!leaveOutNames() || !agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
+    }
+
+    // Nobody sees what they would overwrite.
+    void leaveOutNewColumns() {
+        const exchange::ImportOrder last = exchange::importOrder(m_document, m_script);
+        for (exchange::ImportRow &row : m_order)
+            row.imports &= std::ranges::count(last, row) > 0;
     }
 
     // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
@@ -210,9 +218,11 @@ private:
         if (m_keepsOrder) settings.replaces = exchange::importSettings(m_document).replaces; // belongs to it
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
+        std::vector<exchange::Column> headings = m_source.headings;
+        for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
+            if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
         if (!m_keepsOrder)
-            if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.headings))
-                return failure;
+            if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
     }
 
