@@ -802,6 +802,30 @@ TEST(Import, TellsWhatACopyOfTheSolutionDoesNotFitIn) {
     }
 }
 
+TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
+    Importing solution(std::string(People) +
+                       "file Altri.TB3\nfield Nome text\ntable Nome\n  Verdi\n  Neri\n");
+    const QFileInfo beside(QString::fromStdString(solution.document().path()));
+    const std::string others = beside.path().toStdString() + "/Altri.TB3";
+    const auto import = [&](Failure (*choose)(Document &)) {
+        const Answer<Document *> other = openDocument(others);
+        Action action;
+        ASSERT_FALSE(choose(**other));
+        ASSERT_FALSE(action.commit());
+        ASSERT_FALSE(closeDocument(**other));
+        User user({[] { click(1); }});
+        solution.import(others);
+    };
+    import([](Document &other) { return showFoundSet(other, {recordsOf(other, AllRecords)[0]});
+});
+EXPECT_EQ(solution.shown(), "Verdi /");
+EXPECT_EQ(solution.answers.asked, std::vector<int>{1523});
+import(showOmitted);
+EXPECT_EQ(solution.shown(), "Neri /") << "as the report says";
+import(showAllRecords);
+EXPECT_EQ(solution.answers.asked.size(), 2u) << "all came in";
+} // namespace
+
 // As an import by hand does, or by the number alone while errors are captured.
 TEST(Import, ScriptsHearWhatWasLeftOut) {
     constexpr int Told = 1523, OtherTypes = 3351, Cancelled = 1514;
@@ -847,5 +871,5 @@ TEST(Import, ScriptsHearWhatWasLeftOut) {
     }
 }
 
-} // namespace
+} // namespace transfer
 } // namespace transfer

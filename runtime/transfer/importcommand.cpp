@@ -1,4 +1,5 @@
 // File > Import records, and the step of the same name.
+#include "runtime/documents/replacingfile.h"
 #include "runtime/exchange/newsolution.h"
 #include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
@@ -279,9 +280,17 @@ private:
         add(filled.refusedRecords > 0, 44, filled.refusedRecords);
         add(filled.moreRows, 45);
         add(hasFewerRows(), 46);
+        add(m_asks && notShown() > 0, 51, notShown());
         if (m_asks) losses += warningsOf(m_document, m_source, m_order, imported());
         tellLosses(m_settings.replaces ? importText(41, filled.changed) : importText(40, filled.added),
                    losses);
+    }
+
+    // Records of another solution: it gives those that it showed last.
+    int notShown() const {
+        Document *from =
+            m_source.isSolution() && !m_settings.replaces ? openDocumentOf(m_source.options.path) : nullptr;
+        return from ? from->recordCount() - int(m_source.rows->count()) : 0;
     }
 
     std::vector<Bytes> imported() const {
