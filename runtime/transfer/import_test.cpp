@@ -531,6 +531,9 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
         {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
         {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
+        // Nobody would see what a column that is new overwrites.
+        {"Nome;Via\nVerdi;x\nNeri;y\n", 1, "Nome;Via;Anni\nVerdi;x;42\nNeri;y;43\n", "Verdi 30/Neri 20/"},
+        {"Nome;Via\nVerdi;x\n", 1, "Nome;Via;Anni\nNeri;y;42\n", "Neri 42/", false, true},
     };
     for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
