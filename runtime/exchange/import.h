@@ -33,6 +33,7 @@ struct ImportRow {
 };
 using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document);
+bool hasImportOrder(Document &document, const Bytes &script); // of its own
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
 // In an Action. `columns`: as they are called, of the list that it was made for.
@@ -53,6 +54,7 @@ enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, C
 // The first one that an import offers, and the one of an import that asks nothing. An order that a script has
 // holds, whatever the columns are called; the last one where those that it takes are called as they were
 // then. `named`: whether the headings are names.
+// The last order takes columns, too, that are new in such a list, or whose fields were made since.
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
                              const std::vector<Column> &headings, bool named, const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.

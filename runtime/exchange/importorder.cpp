@@ -77,14 +77,10 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
     return order;
 }
 
-bool hasScripts(FileSlot &file, const Bytes &script) {
-    return !script.empty() && !DBKeysBelow(file, script + at::ImportFields).empty();
-}
-
 // A file that cannot be written has its own lists, which begin empty.
 bool findOrder(Document &document, const Bytes &script, FileSlot &list) {
     FileSlot own = document.lists(), file = document.read();
-    return (hasScripts(file, script) && DBFindPtr(file, script + at::ImportFields, list)) ||
+    return (hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) ||
            DBFindPtr(own, at::ImportFields, list) || DBFindPtr(file, at::ImportFields, list);
 }
 
@@ -125,7 +121,7 @@ bool areAsThen(Document &document, const std::vector<Column> &headings) {
     for (size_t at = 0; at < rows.size(); ++at) {
         if (!rows[at].imports || !rows[at].heading) continue;
         if (rows[at].heading != (at < headings.size() ? headingOf(headings[at]) : Text())) return false;
-        isKnown = true;
+        isKnown |= !rows[at].heading->empty();
     }
     return isKnown;
 }
@@ -198,6 +194,11 @@ bool hasImportOrder(Document &document) {
     return !formerRows(document).empty();
 }
 
+bool hasImportOrder(Document &document, const Bytes &script) {
+    FileSlot file = document.read();
+    return !script.empty() && !DBKeysBelow(file, script + at::ImportFields).empty();
+}
+
 ImportOrder importOrder(Document &document, const Bytes &script) {
     const std::vector<FormerRow> rows = formerRows(document, script);
     return rows.empty() ? everyField(document, fieldsByName(document), false)
@@ -260,9 +261,8 @@ bool areNames(Document &document, const std::vector<Column> &headings) {
 
 Arrangement usualArrangement(Document &document, const ImportSettings &settings,
                              const std::vector<Column> &headings, bool named, const Bytes &script) {
-    FileSlot file = document.read();
     if (settings.byNames) return named ? Arrangement::MatchingNames : Arrangement::Names;
-    const bool holds = !named || hasScripts(file, script) || areAsThen(document, headings);
+    const bool holds = !named || hasImportOrder(document, script) || areAsThen(document, headings);
     return holds ? Arrangement::LastOrder : Arrangement::MatchingNames;
 }
 
@@ -291,9 +291,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    FileSlot file = document.read();
-    const bool mayGrow =
-        !hasScripts(file, script) && areAsThen(document, columns) && areNames(document, columns);
+    const bool mayGrow = !hasImportOrder(document, script) && areAsThen(document, columns);
     ImportOrder order = mayGrow ? lastOrder(document, columns, fromSolution) : importOrder(document, script);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;

@@ -6,7 +6,8 @@
 
 namespace records {
 
-constexpr size_t LongestSortKey = 200, FormerSortKey = 60;
+constexpr size_t LongestSortKey = 200;
+constexpr size_t FormerSortKey = 60; // in sorted orders that files may have kept
 
 // Of a value going up: never empty; it begins with 0 where there is nothing to sort by.
 Bytes sortKey(const FieldValue &value, DataType type);

@@ -119,10 +119,11 @@ private:
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
         // What a script names for fields that cannot take it is told.
-        m_order = first == exchange::Arrangement::LastOrder && !m_script.empty()
+        const bool isLast = first == exchange::Arrangement::LastOrder;
+        m_order = isLast && exchange::hasImportOrder(m_document, m_script)
                       ? exchange::importOrder(m_document, m_script)
                       : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution());
-        if (!m_asks && m_settings.replaces && first == exchange::Arrangement::LastOrder) leaveOutNewColumns();
+        if (isLast && !m_asks && m_settings.replaces) leaveOutNewColumns();
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
