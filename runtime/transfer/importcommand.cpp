@@ -118,12 +118,12 @@ private:
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        // What a script names for fields that cannot take it is told.
-        const bool isLast = first == exchange::Arrangement::LastOrder;
-        m_order = isLast && exchange::hasImportOrder(m_document, m_script)
+        // What a script names for fields that cannot take it is told. Nobody would see what new columns
+        // overwrite.
+        const bool holds = exchange::hasImportOrder(m_document, m_script) || (!m_asks && m_settings.replaces);
+        m_order = holds && first == exchange::Arrangement::LastOrder
                       ? exchange::importOrder(m_document, m_script)
                       : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution());
-        if (isLast && !m_asks && m_settings.replaces) leaveOutNewColumns();
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
@@ -138,13 +138,6 @@ private:
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
         if (!leaveOutNames() || !agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
         return {};
-    }
-
-    // Nobody sees what they would overwrite.
-    void leaveOutNewColumns() {
-        const exchange::ImportOrder last = exchange::importOrder(m_document, m_script);
-        for (exchange::ImportRow &row : m_order)
-            row.imports &= std::ranges::count(last, row) > 0;
     }
 
     // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
