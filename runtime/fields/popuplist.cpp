@@ -157,15 +157,17 @@ bool ActiveEdit::isChoosing() {
 }
 
 // A till's script looks each second at what has been scanned: what is typed holds it up for a second only,
-// unless a row of the list is about to take its place. A list that only opened as the person came along does
-// not hold it up: that may have been a scanner's Tab.
+// unless a row of the list is about to take its place. Nor is a code held up until the next one is scanned:
+// it comes faster than anybody types. A list that only opened as the person came along does not hold the
+// script up: that may have been a scanner's Tab.
 bool ActiveEdit::isAtWork() {
-    constexpr uint32_t Typed = 60, Open = 600; // ticks
+    constexpr uint32_t Scanned = 6, Typed = 60, Open = 600; // ticks
+    constexpr int Fastest = 4;                              // keys in a row, by hand
     const Edit &e = edit();
     if (e.usedAt == 0) return false;
     const bool isReplaced = !e.found.empty() && IUMagIDString(e.found, e.text->QTEGetText()) != 0;
     if (dropDown && (!e.modified || isReplaced)) return ticksSinceInput() < Open;
-    return e.modified && TickCount() - e.usedAt < Typed;
+    return e.modified && TickCount() - e.usedAt < (e.quickKeys < Fastest ? Typed : Scanned);
 }
 
 void openList(bool selectAll) {

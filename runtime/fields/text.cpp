@@ -414,7 +414,9 @@ static bool searchesList(uint8_t character) {
 
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
-    e.usedAt = TickCount();
+    const uint32_t now = TickCount();
+    if (!key.repeats) e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
+    e.usedAt = now;
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
     const bool isReturn = key.key == Qt::Key_Return || key.key == Qt::Key_Enter;
     const bool opens =

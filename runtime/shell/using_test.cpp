@@ -294,7 +294,7 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     Program program("value list Sigle\n  BO\n  RM\nfield Nota text\nfield Sigla text\nlayout Scheda\n"
                     "  body 100\n    field Nota 10 10 200 60\n    field Sigla 10 80 90 18 popup Sigle\n"
                     "script Mostra\n  loop\n    pause 1\n    go to record next or exit loop\n"
-                    "table Nota\n  uno\n  due\n  tre\n  quattro\n");
+                    "table Nota\n  uno\n  due\n  tre\n  quattro\n  cinque\n");
     program.choose(Do::ScriptsMenu, 1);
     scripts::runToEnd();
     program.click("Nota");
@@ -314,7 +314,13 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     program.click("Sigla");
     program.type("bo"); // as by a scanner: nothing is left to choose
     EXPECT_TRUE(isOn(4));
-    EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
+    EXPECT_TRUE(isOn(5));
+    program.click("Nota");
+    for (int i = 0; i < 10 && scripts::state() != scripts::State::Idle; ++i) {
+        program.type("8001234567890"); // code upon code
+        QTest::qWait(400);
+    }
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
     const std::pair<const char *, const char *> stored[] = {
         {"adagio", ""}, {"due", "RM"}, {"tre", "bo"}, {"quattro", ""}};
     for (int i = 0; i < 4; ++i) {
