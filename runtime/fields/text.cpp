@@ -289,7 +289,7 @@ void ActiveEdit::undo() {
     changed();
     if (e.kind == Edit::Typed) e.modified = !isAsStored();
     followTyping();
-    e.host->redraw(e.host->area()); // the field may stand there several times
+    e.host->redraw(e.host->window().port().bounds()); // the field may stand there several times
     e.undo.done = again;
 }
 

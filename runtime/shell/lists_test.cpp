@@ -61,6 +61,21 @@ TEST(Lists, TheGroundOfTheRowsGoesOnToTheEnd) {
         EXPECT_EQ(colour(v), "#000000") << v;
 }
 
+TEST(Lists, TheHeaderFollowsWhatIsUndone) {
+    Program program(People);
+    program.clickAt({300, Above + Leading + 10});
+    program.key(Qt::Key_A, Qt::ControlModifier); // no caret blinks where all is selected
+    program.type("sei");
+    program.window().refresh();
+    program.settle();
+    program.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(program.selected(), "uno");
+    const QImage undone = program.window().window().port().image().copy();
+    program.window().refresh();
+    program.settle();
+    EXPECT_TRUE(program.window().window().port().image() == undone);
+}
+
 TEST(Lists, ALastRowHalfSeenIsEnteredWhereItWasClicked) {
     std::string rows;
     for (int i = 0; i < 20; ++i)
