@@ -146,14 +146,16 @@ Piece linePiece(TypedView typed) {
     return piece;
 }
 
+// What stands in quotes is a piece of its own: in a copied text these stand between it and its neighbours.
 Criterion wordPieces(TypedView typed) {
     Criterion criterion;
     while (!(typed = trimmed(typed)).empty()) {
-        const size_t end = size_t(std::ranges::find_if(typed, isBlank) - typed.begin());
-        TypedView word = typed.substr(0, end);
-        typed.remove_prefix(end);
-        const bool exact = word[0] == '=';
-        if (exact) word.remove_prefix(1);
+        const bool exact = typed[0] == '=';
+        if (exact) typed.remove_prefix(1);
+        const bool inQuotes = !typed.empty() && typed[0] >= Quoted;
+        const auto endsWord = [=](char16_t c) { return isBlank(c) || (c >= Quoted) != inQuotes; };
+        const TypedView word = typed.substr(0, size_t(std::ranges::find_if(typed, endsWord) - typed.begin()));
+        typed.remove_prefix(word.size());
         if (!word.empty()) criterion.push_back(wordPiece(word, exact));
     }
     return criterion;

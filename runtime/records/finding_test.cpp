@@ -130,8 +130,9 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
 }
 
 TEST_F(Finding, TextsAreFoundAsTheyStand) {
-    const char *const texts[] = {"Rossi & Figli",       "Bianchi - Verdi",    "Fiera (Bologna)",
-                                 "S.p.A. +39 051/1234", "l'arte: 50% in più", "«Da Gino» #7"};
+    const char *const texts[] = {
+        "Rossi & Figli",      "Bianchi - Verdi", "Fiera (Bologna)",           "S.p.A. +39 051/1234",
+        "l'arte: 50% in più", "«Da Gino» #7",    "Bar \"Sport\", (“da Gina”)"};
     Text letter = "a";
     for (const char *each : texts) {
         record({{name, letter}, {text, internal(each)}, {{{}, text.field, 2}, "altro"}});
