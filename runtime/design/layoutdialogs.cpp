@@ -255,6 +255,7 @@ Failure newLayout(CommandCall &call) {
 }
 
 Failure duplicateLayout(CommandCall &call) {
+    if (!leaveDrawing(*call.window)) return Fail::Stopped;
     Document &document = call.window->document();
     Answer<Layout> layout = loadLayout(document, call.window->layout().key);
     if (!layout) return layout.failure();

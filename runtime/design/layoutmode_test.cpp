@@ -1,5 +1,6 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/partdialogs.h"
 #include "runtime/design/selectedobjects.h"
 #include "runtime/documents/rights.h"
 #include "runtime/spelling/spelling.h"
@@ -111,6 +112,50 @@ TEST_F(LayoutMode, TextsAreStoredBeforeDefinitionsChange) {
         }});
         designer.choose(command.menu, command.item);
     }
+}
+
+TEST_F(LayoutMode, CommandsWorkWithTheTextThatIsBeingTyped) {
+    using dialogs::click;
+    editor().change([](Layout &layout, Selection &) {
+        insertPart(layout, {.kind = LeadingSummary, .height = 20, .breakField = "1"});
+        insertPart(layout, {.kind = LeadingSummary, .height = 30, .breakField = "2"});
+    });
+    editor().tool = Tool::Text;
+    designer.clickAt(at(200, 120));
+    designer.type("Uno");
+    movePartAsked(editor(), 1, 2);
+    ASSERT_EQ(layout().objects.size(), 3u);
+    EXPECT_EQ(layout().parts[1].height, 30);
+
+    const auto type = [&](const char *text) {
+        editor().select({id(2)});
+        designer.key(Qt::Key_Return);
+        designer.key(Qt::Key_Delete);
+        designer.type(text);
+    };
+    type("Gentile cliente");
+    auto *width = designer.shell().frame().findChild<QDoubleSpinBox *>("place4");
+    width->setFocus();
+    width->selectAll();
+    QTest::keyClicks(width, "5");
+    QTest::keyClick(width, Qt::Key_Enter);
+    EXPECT_NEAR(rect(2).width(), 5 * 72 / 2.54, 1);
+
+    type("Due");
+    const Bytes original = layout().key;
+    designer.choose(Do::DuplicateLayout.menu, Do::DuplicateLayout.item);
+    ASSERT_NE(layout().key, original);
+    EXPECT_EQ(layout().objects[2].data.text.text, "Due");
+
+    type("");
+    {
+        dialogs::User user(
+            {[] { QTest::keyClicks(dialogs::item(3), "Vai"); }, [] { click(1); }, [] { click(1); }});
+        designer.choose(23, 21); // a button of nothing: refused
+    }
+    EXPECT_EQ(layout().objects.size(), 2u);
+    ASSERT_TRUE(editor().undo());
+    EXPECT_EQ(layout().objects[2].data.text.text, "Due");
 }
 
 TEST_F(LayoutMode, ATextBelowAllPartsStaysThereAndTheLastPartReachesIt) {

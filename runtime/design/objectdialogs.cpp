@@ -148,6 +148,9 @@ void makeButton(Editor &editor, Document &document) {
         return openObject(editor, *windowOf(document), id, false);
     ButtonStep step;
     if (!askButton(document, step, false)) return;
+    if (editor.finish) editor.finish(); // a text that was emptied is gone then
+    if (selectedBlocks(editor.layout(), editor.selection()).empty())
+        return questions().report({OnlyOne, {}, {}});
     editor.change([&](Layout &layout, Selection &selection) {
         selection = group(layout, selection);
         setStep(layout.objects[size_t(indexOf(layout, *selection.begin()))], step);

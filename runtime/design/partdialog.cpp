@@ -260,6 +260,7 @@ void setUpParts(Editor &editor, Document &document) {
         const int item = dialog.next();
         const int at = list.selected();
         if (item == Close || item == 0) return;
+        if (editor.finish) editor.finish(); // a text that is being typed stands in a part, too
         if (item == Create) {
             LayoutPart part;
             if (!askPart(document, editor.layout(), {PartPlace::Anywhere, -1}, part)) continue;
@@ -287,7 +288,7 @@ void movePartAsked(Editor &editor, int from, int to) {
     if (!mayMovePart(editor.layout(), from, to)) return questions().report({Fail::NoPlaceForPart, {}, {}});
     Layout moved = editor.layout();
     if (!movePart(moved, from, to)) return questions().report({SameSummary, {}, {}});
-    editor.change([&](Layout &layout, Selection &) { layout = moved; });
+    editor.change([&](Layout &layout, Selection &) { movePart(layout, from, to); });
 }
 
 } // namespace design

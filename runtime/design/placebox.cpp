@@ -141,12 +141,16 @@ void PlaceBox::store(int side, bool asks) {
         const int height = side == Bottom ? value - part.top : value;
         if (height != part.height) setPart(editor, editor.part(), height);
     } else {
-        const Selection selection = editor.selection();
-        const Rect16 from = boundsOf(editor.layout(), selection);
-        const int lowest = asks ? HighestLayout : std::max<int>(from.bottom, editor.layout().height());
-        const Rect16 to = goalOf(from, side, value, lowest);
-        if (to != from && editor.mayReach(to.bottom))
-            editor.change([&](Layout &layout, Selection &) {
+        Rect16 from, to;
+        const auto measure = [&] {
+            from = boundsOf(editor.layout(), editor.selection());
+            const int lowest = asks ? HighestLayout : std::max<int>(from.bottom, editor.layout().height());
+            to = goalOf(from, side, value, lowest);
+            return to != from && !selectedBlocks(editor.layout(), editor.selection()).empty();
+        };
+        if (measure() && editor.finish) editor.finish(); // a text that is being typed has its size only then
+        if (measure() && editor.mayReach(to.bottom))
+            editor.change([&](Layout &layout, Selection &selection) {
                 growLastPart(layout, to.bottom - layout.height());
                 if (side >= Width)
                     design::resize(m_document, layout, selection, from, to);
