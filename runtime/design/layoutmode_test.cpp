@@ -217,6 +217,15 @@ TEST_F(LayoutMode, DrawingLeavesTheListAndTheRulerThatWereChosenMeanwhile) {
     EXPECT_TRUE(isKept());
 }
 
+TEST_F(LayoutMode, WhatIsSetUpMeanwhileStays) {
+    const int left = rect(0).left;
+    editor().select({id(0)});
+    ASSERT_TRUE(editor().moveBy(5, 0));
+    designer.window().showAsList(true); // as a script does it
+    designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    EXPECT_EQ(designer.window().layout().objects[0].rect.left, left + 5);
+}
+
 TEST_F(LayoutMode, ThePaletteShowsTheColourOfNewObjects) {
     const auto shown = [&] {
         return designer.shell().frame().findChild<QToolButton *>("look0")->icon().pixmap(20, 20).toImage();

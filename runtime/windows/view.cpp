@@ -240,7 +240,9 @@ void View::showAsList(bool list) {
     if (list == m_layout.isList() || !leave()) return;
     m_layout.header.flags ^= ListView;
     keepViewOptions();
+    const bool isOutdated = m_layoutChanged;
     adoptLayout(std::move(m_layout));
+    m_layoutChanged = isOutdated;
 }
 
 bool View::setMode(WindowMode mode) {
