@@ -32,13 +32,11 @@ static bool areSame(const Layout &one, const Layout &other) {
            std::ranges::equal(one.objects, other.objects, objects);
 }
 
-// The window stores them by itself.
 static void takeViewOptions(Document &document, Layout &layout) {
-    constexpr uint16_t Options = ListView | ShowsRuler;
     windows::DocumentWindow *window = windows::windowOf(document);
     if (!window || window->layout().key != layout.key) return;
     uint16_t &flags = layout.header.flags;
-    flags = uint16_t((flags & ~Options) | (window->layout().header.flags & Options));
+    flags = uint16_t((flags & ~ViewOptions) | (window->layout().header.flags & ViewOptions));
 }
 
 bool Editor::open(const Layout &shown) {

@@ -224,6 +224,16 @@ TEST_F(LayoutMode, WhatIsSetUpMeanwhileStays) {
     designer.window().showAsList(true); // as a script does it
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
     EXPECT_EQ(designer.window().layout().objects[0].rect.left, left + 5);
+
+    const auto stored = [&] { return *loadLayout(designer.document(), layout().key); };
+    Layout changed = stored();
+    changed.header.flags |= NotInMenu;
+    Action action;
+    ASSERT_FALSE(saveLayout(designer.document(), changed));
+    ASSERT_FALSE(action.commit());
+    designer.window().showTextRuler(true);
+    EXPECT_FALSE(stored().inMenu());
+    EXPECT_TRUE(stored().header.flags & ShowsRuler);
 }
 
 TEST_F(LayoutMode, ThePaletteShowsTheColourOfNewObjects) {

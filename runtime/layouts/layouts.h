@@ -30,6 +30,8 @@ enum HeaderFlag : uint16_t {
     ShowsRuler = 0x1000,
     NotInMenu = 0x2000
 };
+constexpr uint16_t ViewOptions = ListView | ShowsRuler; // which windows store by themselves
+
 enum PartFlag : uint16_t { // on paper
     BreaksBefore = 0x0001,
     BreaksAfter = 0x0002, // every `everyCount` times
@@ -177,7 +179,7 @@ Answer<Bytes> replacePicture(Document &document, const Bytes &layout, const Byte
                              const Contents &contents);
 // Why the person may not change its design, if so.
 Failure mayDesign(Document &document, const Layout &layout);
-Failure saveViewOptions(Document &document, const Layout &layout); // the header alone, as a window is left
+Failure saveViewOptions(Document &document, const Layout &layout); // these alone
 Failure deleteLayout(Document &document, const Bytes &key);
 // All keys, in the order that menus are to show; in an Action.
 Failure orderLayoutsAs(Document &document, const std::vector<Bytes> &keys);

@@ -449,7 +449,10 @@ Failure mayDesign(Document &document, const Layout &layout) {
 Failure saveViewOptions(Document &document, const Layout &layout) {
     FileSlot root = document.write(), tree;
     if (layout.key.empty() || !DBFindPtr(root, at::Layouts + layout.key, tree)) return {};
-    return DBPutRecord(tree, at::layout::Header, layout.header) ? Failure() : engineFailure(layout.name);
+    LayoutHeader header = layout.header;
+    DBGetRecord(tree, at::layout::Header, header);
+    header.flags = uint16_t((header.flags & ~ViewOptions) | (layout.header.flags & ViewOptions));
+    return DBPutRecord(tree, at::layout::Header, header) ? Failure() : engineFailure(layout.name);
 }
 
 Failure deleteLayout(Document &document, const Bytes &key) {
