@@ -16,6 +16,10 @@ static bool differInPicturesOnly(const Layout &one, const Layout &other) {
     });
 }
 
+static bool areSetUpAlike(const Layout &one, const Layout &other) {
+    return one.name == other.name && toStored(one.header) == toStored(other.header);
+}
+
 static bool areSame(const Layout &one, const Layout &other) {
     const auto parts = [](const LayoutPart &a, const LayoutPart &b) { return toStored(a) == toStored(b); };
     const auto objects = [](const LaidObject &a, const LaidObject &b) {
@@ -27,8 +31,7 @@ static bool areSame(const Layout &one, const Layout &other) {
                left.stepParameters == right.stepParameters && left.tabOrder == right.tabOrder &&
                left.picture == right.picture;
     };
-    return one.name == other.name && toStored(one.header) == toStored(other.header) &&
-           std::ranges::equal(one.parts, other.parts, parts) &&
+    return areSetUpAlike(one, other) && std::ranges::equal(one.parts, other.parts, parts) &&
            std::ranges::equal(one.objects, other.objects, objects);
 }
 
@@ -65,7 +68,9 @@ bool Editor::open(const Layout &shown) {
     m_before.reset();
     // Another program has saved an object of it: what is selected stays so.
     if (!before.key.empty() && before.key == m_layout.key && takeIds(before)) {
-        if (differInPicturesOnly(before, m_layout)) m_before = State{before, m_selection};
+        // What was set up while nobody drew it is no step of the drawing.
+        const bool isStep = redraw || areSetUpAlike(before, m_layout);
+        if (isStep && differInPicturesOnly(before, m_layout)) m_before = State{before, m_selection};
         return true;
     }
     m_selection.clear();

@@ -234,6 +234,10 @@ TEST_F(LayoutMode, WhatIsSetUpMeanwhileStays) {
     designer.window().showTextRuler(true);
     EXPECT_FALSE(stored().inMenu());
     EXPECT_TRUE(stored().header.flags & ShowsRuler);
+
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    editor().undo();
+    EXPECT_FALSE(stored().inMenu());
 }
 
 TEST_F(LayoutMode, ThePaletteShowsTheColourOfNewObjects) {
