@@ -9,7 +9,7 @@ namespace design {
 namespace {
 
 constexpr int16_t TooLarge = 3411, OneFileOnly = 3431;
-constexpr const char *TextPart = "from";
+constexpr const char *FromPart = "from";
 constexpr int WidestText = 400, UnknownSize = 64, MostOfPicture = 300;
 
 // What is being dragged out of a window; dropped there again, it moves.
@@ -137,6 +137,7 @@ Bytes editedPlace(DocumentWindow &window) {
     Bytes place = std::to_string(window.document().id()) + '/' + editor.layout().key;
     for (const int id : editor.selection())
         place += '/' + std::to_string(id);
+    if (editor.selection().empty()) place += " new " + std::to_string(editor.steps());
     return place;
 }
 
@@ -186,7 +187,7 @@ Failure copySelected(DocumentWindow &window) {
         parts.put("TEXT", copy.text);
         if (!copy.styles.empty()) parts.put("styl", SwapStyleScrap(copy.styles));
         if (!copy.paras.empty()) parts.put("para", QTESwapParaScrap(copy.paras));
-        parts.put(TextPart, editedPlace(window));
+        parts.put(FromPart, editedPlace(window));
         copyParts(parts);
         return {};
     }
@@ -203,7 +204,7 @@ Failure pasteIntoLayout(DocumentWindow &window) {
     if (!text) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
     StyledText typed = styledTextIn(parts);
     if (typed.text.empty()) return Fail::NothingThere;
-    if (parts.get(TextPart) != editedPlace(window))
+    if (parts.get(FromPart) != editedPlace(window))
         typed = {typed.text, {}, {}}; // it looks like what stands here
     text->QTEInsert(typed);
     text->QTESelView();

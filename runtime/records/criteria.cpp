@@ -146,17 +146,22 @@ Piece linePiece(TypedView typed) {
     return piece;
 }
 
-// What stands in quotes is a piece of its own: in a copied text these stand between it and its neighbours.
+// What stands in quotes is a piece of its own: in a copied text these stand between it and its neighbours. A
+// sign beside them joins both: *"ini".
 Criterion wordPieces(TypedView typed) {
+    const auto isSign = [](char16_t c) { return (c & 0xFF) == '*' || (c & 0xFF) == '@'; };
+    const auto endsWord = [&](char16_t c, char16_t next) {
+        const bool areJoined = (c >= Quoted) == (next >= Quoted) || isSign(c) || isSign(next);
+        return isBlank(c) || isBlank(next) || !areJoined;
+    };
     Criterion criterion;
     while (!(typed = trimmed(typed)).empty()) {
         const bool exact = typed[0] == '=';
         if (exact) typed.remove_prefix(1);
-        const bool inQuotes = !typed.empty() && typed[0] >= Quoted;
-        const auto endsWord = [=](char16_t c) { return isBlank(c) || (c >= Quoted) != inQuotes; };
-        const TypedView word = typed.substr(0, size_t(std::ranges::find_if(typed, endsWord) - typed.begin()));
+        const TypedView word =
+            typed.substr(0, size_t(std::ranges::adjacent_find(typed, endsWord) - typed.begin()) + 1);
         typed.remove_prefix(word.size());
-        if (!word.empty()) criterion.push_back(wordPiece(word, exact));
+        if (!trimmed(word).empty()) criterion.push_back(wordPiece(word, exact));
     }
     return criterion;
 }

@@ -81,6 +81,7 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
         {text, "r@ssi", "abde"},
         {text, "=r*i", "abde"},
         {text, "*ini", "b"},
+        {text, "*\"ini\"", "b"},
         {text, "==*marco*", "cg"},
         {text, "\"mario@\"", "d"},
         {text, "terza", "g"},
