@@ -3,6 +3,7 @@
 #include "runtime/exchange/newsolution.h"
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <set>
 
@@ -45,33 +46,30 @@ bool isCompatible(const Column &column, DataType target) {
            (column.type == TextType && target != ContainerType);
 }
 
-// The one of `fields` that a column names, or that a new solution has for it. Other programs have no blanks
-// in their names.
-Bytes fieldFor(Document &document, const Column &column, const Text &inNewSolution,
-               const std::vector<Bytes> &fields) {
-    Text spaced = column.name;
-    std::ranges::replace(spaced, '_', ' ');
-    for (const Text &name : {column.name, spaced, inNewSolution})
-        if (const Bytes field = fieldKeyByName(document, name); std::ranges::count(fields, field) > 0)
-            return field;
-    return {};
+// What the columns' fields may be called, the likeliest first: as they are, with the blanks that other
+// programs do not have in their names, or as a new solution calls them.
+std::array<std::vector<Text>, 3> namesFor(const std::vector<Column> &columns) {
+    std::vector<Text> own, spaced;
+    for (const Column &column : columns) {
+        own.push_back(column.name);
+        std::ranges::replace(spaced.emplace_back(column.name), '_', ' ');
+    }
+    return {own, spaced, fieldNames(columns)};
 }
 
 // Rows that are `kept` have their field. Fields without a column of their name follow in the free rows.
 ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution,
                     std::vector<Bytes> left, const ImportOrder &kept = {}) {
-    const std::vector<Text> names = fieldNames(columns);
     ImportOrder order = kept;
     order.resize(columns.size());
-    for (size_t row = 0; row < columns.size(); ++row) {
-        const Column &column = columns[row];
-        if (!order[row].field.empty() || column.isHidden()) continue;
-        const Bytes field = fieldFor(document, column, names[row], left);
-        if (field.empty()) continue;
-        order[row] = {field, isImportable(document, field, fromSolution) &&
-                                 isCompatible(column, typeOf(document, field))};
-        std::erase(left, field);
-    }
+    for (const std::vector<Text> &names : namesFor(columns))
+        for (size_t row = 0; row < columns.size(); ++row) {
+            if (!order[row].field.empty() || columns[row].isHidden()) continue;
+            const Bytes field = fieldKeyByName(document, names[row]);
+            if (std::erase(left, field) > 0)
+                order[row] = {field, isImportable(document, field, fromSolution) &&
+                                         isCompatible(columns[row], typeOf(document, field))};
+        }
     for (const Bytes &field : left)
         order.push_back({field, false});
     return order;
@@ -121,7 +119,7 @@ bool areAsThen(Document &document, const std::vector<Column> &headings) {
     for (size_t at = 0; at < rows.size(); ++at) {
         if (!rows[at].imports || !rows[at].heading) continue;
         if (rows[at].heading != (at < headings.size() ? headingOf(headings[at]) : Text())) return false;
-        isKnown |= !rows[at].heading->empty();
+        isKnown = true;
     }
     return isKnown;
 }
@@ -146,7 +144,7 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bo
         if (row.field.empty()) continue;
         if (!row.imports && row.heading) leftOut.insert(*row.heading);
         const Text now = at < columns.size() ? headingOf(columns[at]) : NoColumn;
-        if (now != NoColumn && (row.heading == now || (row.imports && now.empty())))
+        if (now != NoColumn && (row.heading == now || row.heading == Text() || (row.imports && now.empty())))
             kept[at] = row;
         else
             left.push_back(row.field);
@@ -240,11 +238,9 @@ bool mayBeNames(const std::vector<Column> &headings) {
 }
 
 bool nameFields(Document &document, const std::vector<Column> &headings) {
-    const std::vector<Text> names = fieldNames(headings);
-    const std::vector<Bytes> fields = fieldsInOrder(document);
-    for (size_t i = 0; i < headings.size(); ++i)
-        if (!headings[i].name.empty() && !fieldFor(document, headings[i], names[i], fields).empty())
-            return true;
+    for (const std::vector<Text> &names : namesFor(headings))
+        for (size_t i = 0; i < headings.size(); ++i)
+            if (!headings[i].name.empty() && !fieldKeyByName(document, names[i]).empty()) return true;
     return false;
 }
 

@@ -56,18 +56,19 @@ public:
     }
 
 private:
-    // Their number is that of the widest row, which may come late: many programs leave out empty values at a
-    // row's end.
+    // Without names their number is that of the widest row, which may come late: many programs leave out
+    // empty values at a row's end.
     Failure measure() {
+        constexpr int Counted = 500;
         if (m_first == 0) m_file.rewind();
         m_first = m_file.position();
-        int64_t blank = 0;
-        for (; m_file.peek() != TextFile::End; ++m_count) {
+        int64_t rows = 0, blank = 0;
+        for (; m_file.peek() != TextFile::End && (!m_look.names || rows < Counted); ++rows) {
             const size_t width = skipRow();
             blank += width == 1 && m_value.empty();
             if (!m_look.names && width > m_columns.size()) m_columns.resize(width);
         }
-        if (m_columns.size() > 1) m_count -= blank;
+        if (m_file.peek() == TextFile::End) m_count = rows - (m_columns.size() > 1 ? blank : 0);
         return rewind();
     }
 

@@ -442,6 +442,21 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
     }
 }
 
+TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
+    Importing solution;
+    const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
+                      shorter = solution.put("b.mer", "Nome\nNeri\n");
+    const auto take = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(path);
+        return solution.shown();
+    };
+    EXPECT_EQ(take(whole, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Space)}), "Verdi /");
+    EXPECT_EQ(take(shorter), "Neri /");
+    EXPECT_EQ(take(whole), "Verdi /");
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
@@ -810,7 +825,7 @@ TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
                        "file Altri.TB3\nfield Nome text\ntable Nome\n  Verdi\n  Neri\n");
     const QFileInfo beside(QString::fromStdString(solution.document().path()));
     const std::string others = beside.path().toStdString() + "/Altri.TB3";
-    const auto import = [&](Failure (*choose)(Document &)) {
+    const auto take = [&](Failure (*choose)(Document &)) {
         const Answer<Document *> other = openDocument(others);
         Action action;
         ASSERT_FALSE(choose(**other));
@@ -819,15 +834,14 @@ TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
         User user({[] { click(1); }});
         solution.import(others);
     };
-    import([](Document &other) { return showFoundSet(other, {recordsOf(other, AllRecords)[0]});
-});
-EXPECT_EQ(solution.shown(), "Verdi /");
-EXPECT_EQ(solution.answers.asked, std::vector<int>{1523});
-import(showOmitted);
-EXPECT_EQ(solution.shown(), "Neri /") << "as the report says";
-import(showAllRecords);
-EXPECT_EQ(solution.answers.asked.size(), 2u) << "all came in";
-} // namespace
+    take([](Document &other) { return showFoundSet(other, {recordsOf(other, AllRecords)[0]}); });
+    EXPECT_EQ(solution.shown(), "Verdi /");
+    EXPECT_EQ(solution.answers.asked, std::vector<int>{1523});
+    take(showOmitted);
+    EXPECT_EQ(solution.shown(), "Neri /") << "as the report says";
+    take(showAllRecords);
+    EXPECT_EQ(solution.answers.asked.size(), 2u) << "all came in";
+}
 
 // As an import by hand does, or by the number alone while errors are captured.
 TEST(Import, ScriptsHearWhatWasLeftOut) {
@@ -874,5 +888,5 @@ TEST(Import, ScriptsHearWhatWasLeftOut) {
     }
 }
 
-} // namespace transfer
+} // namespace
 } // namespace transfer

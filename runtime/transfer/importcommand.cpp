@@ -118,12 +118,15 @@ private:
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        // What a script names for fields that cannot take it is told. Nobody would see what new columns
-        // overwrite.
-        const bool holds = exchange::hasImportOrder(m_document, m_script) || (!m_asks && m_settings.replaces);
-        m_order = holds && first == exchange::Arrangement::LastOrder
-                      ? exchange::importOrder(m_document, m_script)
-                      : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution());
+        const bool isLast = first == exchange::Arrangement::LastOrder;
+        // New columns overwrite no records by themselves: without names none is new.
+        const std::vector<exchange::Column> nameless(columns().size());
+        // What a script names for fields that cannot take it is told.
+        m_order =
+            isLast && exchange::hasImportOrder(m_document, m_script)
+                ? exchange::importOrder(m_document, m_script)
+                : exchange::arranged(m_document, isLast && m_settings.replaces ? nameless : m_source.headings,
+                                     first, m_source.isSolution());
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
@@ -131,6 +134,7 @@ private:
         m_isScripts = !m_script.empty() && taken == first;
         m_keepsOrder = taken == exchange::Arrangement::MatchingNames &&
                        exchange::hasImportOrder(m_document) && showsDialog(m_call);
+        m_isLast = isLast && taken == first && m_source.isNamed && exchange::hasImportOrder(m_document);
         // Names that all differ, or fewer columns than the last time, would bring empty records.
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
@@ -216,7 +220,7 @@ private:
         std::vector<exchange::Column> headings = m_source.headings;
         for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
             if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
-        if (!m_keepsOrder)
+        if (!m_keepsOrder && !m_isLast)
             if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
     }
@@ -327,6 +331,7 @@ private:
     int m_found = 0;
     bool m_isScripts = false;      // the pairing, as it was offered: the person's own stays
     bool m_keepsOrder = false;     // the last one, maybe paired by hand: names pair themselves each time
+    bool m_isLast = false;         // as it was offered: other lists may have columns that this one lacks
     bool m_leavesOutFirst = false; // of the rows: it holds names
     bool m_otherTypes = false;     // contents of containers for other fields, or the reverse
 };
