@@ -220,9 +220,17 @@ private:
         std::vector<exchange::Column> headings = m_source.headings;
         for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
             if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
-        if (!m_keepsOrder && !m_isLast)
+        if (!m_keepsOrder && !(m_isLast && !(settings.replaces && bringsNewFields())))
             if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
+    }
+
+    // A button that replaces records takes no others than those that are stored.
+    bool bringsNewFields() const {
+        const exchange::ImportOrder last = exchange::importOrder(m_document);
+        return std::ranges::any_of(m_order, [&](const exchange::ImportRow &row) {
+            return row.imports && std::ranges::count(last, row) == 0;
+        });
     }
 
     Failure fill() {
