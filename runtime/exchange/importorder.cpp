@@ -144,7 +144,7 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bo
         if (row.field.empty()) continue;
         if (!row.imports && row.heading) leftOut.insert(*row.heading);
         const Text now = at < columns.size() ? headingOf(columns[at]) : NoColumn;
-        if (now != NoColumn && (row.heading == now || row.heading == Text() || (row.imports && now.empty())))
+        if (now != NoColumn && (row.heading == now || (row.imports && now.empty())))
             kept[at] = row;
         else
             left.push_back(row.field);
@@ -287,7 +287,9 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    const bool mayGrow = !hasImportOrder(document, script) && areAsThen(document, columns);
+    // A first record that is the same each time names no column.
+    const bool isNamed = mayBeNames(columns) || nameFields(document, columns);
+    const bool mayGrow = isNamed && !hasImportOrder(document, script) && areAsThen(document, columns);
     ImportOrder order = mayGrow ? lastOrder(document, columns, fromSolution) : importOrder(document, script);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;

@@ -442,6 +442,18 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
     }
 }
 
+// The first record may be the same each time, and is no names.
+TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
+    Importing solution;
+    for (const char *list : {"41\t1/2/1980\n", "41\t1/2/1980\tVerdi\n"}) {
+        User user({[] {
+            EXPECT_EQ(rows(4), "Anni/Nascita/Nome/");
+            click(1);
+        }});
+        solution.import(solution.put("a.tab", list));
+    }
+}
+
 TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
     Importing solution;
     const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
