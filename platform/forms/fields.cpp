@@ -108,6 +108,11 @@ void MemoBox::dropEvent(QDropEvent *event) {
     if (!fits) copyDropped(event);
 }
 
+// Qt scrolls on behind a text that was dragged out, and begins to drag it anew with no button held.
+void MemoBox::timerEvent(QTimerEvent *event) {
+    if (QGuiApplication::mouseButtons() != Qt::NoButton) QPlainTextEdit::timerEvent(event);
+}
+
 // ---- ValueEdit
 
 ValueEdit::ValueEdit(QWidget *parent) : QLineEdit(parent) {

@@ -182,6 +182,7 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
     void insertFromMimeData(const QMimeData *source) override;
     void dropEvent(QDropEvent *event) override;
+    void timerEvent(QTimerEvent *event) override;
 };
 
 // An ordinary line for a value that is written in digits. Entering it, by key or by click, marks its text, so
