@@ -217,11 +217,12 @@ private:
         if (m_keepsOrder) settings.replaces = exchange::importSettings(m_document).replaces; // belongs to it
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
+        const bool hasNews = !m_isLast || (settings.replaces && bringsNewFields());
+        if (m_keepsOrder || !hasNews) return action.commit();
         std::vector<exchange::Column> headings = m_source.headings;
         for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
             if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
-        if (!m_keepsOrder && !(m_isLast && !(settings.replaces && bringsNewFields())))
-            if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
+        if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
     }
 
