@@ -167,7 +167,9 @@ private:
         return {int16_t(std::floor(p.x())), int16_t(std::floor(p.y()))};
     }
     static int modifiers(const QInputEvent *event) { return toModifiers(event->modifiers()); }
+    // Buttons at the side mean "back" elsewhere, and the middle one "paste".
     void press(QMouseEvent *event, int clicks) {
+        if (event->button() != Qt::LeftButton && event->button() != Qt::RightButton) return;
         const int right = event->button() == Qt::RightButton ? RightButton : 0;
         if (state->window.mouseDown)
             state->window.mouseDown({point(event->position()), modifiers(event) | right, clicks});

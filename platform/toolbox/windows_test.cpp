@@ -98,6 +98,8 @@ TEST_F(Windows, KeysAndClicksArriveWithTheirModifiers) {
     QKeyEvent accented(QEvent::KeyPress, Qt::Key_Egrave, {}, QString::fromUtf8("è"));
     QCoreApplication::sendEvent(window.widget(), &accented);
     QTest::mouseClick(window.widget(), Qt::RightButton, Qt::ControlModifier, {12, 13});
+    for (const Qt::MouseButton other : {Qt::MiddleButton, Qt::BackButton, Qt::ForwardButton})
+        QTest::mouseClick(window.widget(), other, {}, {12, 13});
     compose(window.widget(), "ê");
     QTest::keyClick(window.widget(), Qt::Key_K, Qt::MetaModifier);
     ASSERT_EQ(keys.size(), 4u);
