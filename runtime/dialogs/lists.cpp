@@ -247,10 +247,12 @@ struct List::State : QTableView {
 
     int pressedMark = -1, dragged = -1, dragStart = -1;
 
+    // The left button's alone: the dialog would not hear of a row that another one selects.
     void mousePressEvent(QMouseEvent *event) override {
+        if (event->button() != Qt::LeftButton) return;
         action = None;
         const QModelIndex at = indexAt(event->position().toPoint());
-        if (event->button() != Qt::LeftButton || !at.isValid()) return QTableView::mousePressEvent(event);
+        if (!at.isValid()) return QTableView::mousePressEvent(event);
         if (model.hasMarks() && at.column() == 0 && hasMark(at.row())) {
             select(at.row()); // the space bar goes on there
             cycleMark(at.row());
@@ -276,6 +278,7 @@ struct List::State : QTableView {
     }
 
     void mouseReleaseEvent(QMouseEvent *event) override {
+        if (event->button() != Qt::LeftButton) return;
         if (swap && dragged >= 0 && dragged != dragStart) {
             std::swap(model.rows[size_t(dragged)], model.rows[size_t(dragStart)]);
             model.redraw(0, model.count() - 1);
@@ -286,10 +289,11 @@ struct List::State : QTableView {
         pressedMark = dragged = dragStart = -1;
         QTableView::mouseReleaseEvent(event);
         if (carried >= 0) select(carried); // else a row that was selected before gives way to the one below
-        if (event->button() == Qt::LeftButton && action != None) tell(0);
+        if (action != None) tell(0);
     }
 
     void mouseDoubleClickEvent(QMouseEvent *event) override {
+        if (event->button() != Qt::LeftButton) return;
         const QModelIndex at = indexAt(event->position().toPoint());
         if (at.isValid() && at.column() == 0 && hasMark(at.row()))
             return mousePressEvent(event); // two quick clicks

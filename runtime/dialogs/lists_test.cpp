@@ -129,6 +129,8 @@ TEST(Lists, RowsAreMarkedMovedAndDeletedByMouseAndKeys) {
                    list.select(-1);
                    QTest::keyClick(view(), Qt::Key_Down);
                    EXPECT_EQ(list.selected(), 2) << "where one was";
+                   QTest::mouseClick(view()->viewport(), Qt::RightButton, {}, rowPoint(0, 1));
+                   EXPECT_EQ(list.selected(), 2) << "the one that the dialog knows of";
                },
                [] { QTest::keyClick(view(), Qt::Key_Delete); },
                [] { QTest::mouseDClick(view()->viewport(), Qt::LeftButton, {}, rowPoint(2, 1)); }});
