@@ -80,12 +80,16 @@ std::string rows(int number) {
 
 TEST(Import, PairsColumnsByNameAndRemembersIt) {
     Importing solution;
-    const std::string path = solution.put("a.mer", "ANNI,Nome,Altro\n41,Verdi,x\n42,Neri,y\n");
+    const std::string path =
+        solution.put("Elenco dei soci e dei sostenitori del circolo aggiornato al 31 dicembre.mer",
+                     "ANNI,Nome,Altro\n41,Verdi,x\n42,Neri,y\n");
     {
         std::string names, first, second, fields;
         User user({[&] {
                        names = rows(3);
                        fields = rows(4); // there is no last order yet
+                       const auto top = [](int list) { return table(list)->mapTo(front(), QPoint()).y(); };
+                       EXPECT_EQ(top(3), top(4)) << "values stand beside their fields";
                        click(11);
                    },
                    [&] {

@@ -3,6 +3,7 @@
 #include "runtime/transfer/importing.h"
 
 #include <QAbstractScrollArea>
+#include <QApplication>
 #include <QFileInfo>
 #include <QScrollBar>
 #include <algorithm>
@@ -37,14 +38,22 @@ std::vector<Dialog::Choice> choicesOf(int list) {
     return choices;
 }
 
+// Names stand above the two lists: one that took a second line would move its list's rows beside those of the
+// other list.
+Text onOneLine(const QString &name) {
+    constexpr int Characters = 30; // the lists are wider
+    const QFontMetrics font(QApplication::font());
+    return toText(font.elidedText(name, Qt::ElideMiddle, font.averageCharWidth() * Characters));
+}
+
 class ImportDialog {
 public:
     ImportDialog(Document &document, ImportSource &source, const Bytes &script, Arrangement &arrangement,
                  exchange::ImportSettings &settings, ImportOrder &order)
         : m_document(document), m_source(source), m_script(script), m_arrangement(arrangement),
           m_settings(settings), m_order(order),
-          m_dialog(Template, {toText(QFileInfo(QString::fromStdString(source.options.path)).fileName()),
-                              document.title()}) {
+          m_dialog(Template, {onOneLine(QFileInfo(QString::fromStdString(source.options.path)).fileName()),
+                              onOneLine(toQString(document.title()))}) {
         m_dialog.setCancelItem(CancelButton);
         fields().setColumns({{}});
         fields().setCheckMarks();
