@@ -16,6 +16,7 @@
 #include <QScrollBar>
 #include <QTabBar>
 #include <QToolButton>
+#include <QWheelEvent>
 
 namespace design {
 namespace {
@@ -370,6 +371,18 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     }
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(designer.keys(), designer.window().window().widget());
+
+    // A click leads into the whole value; the wheel turns no other one.
+    auto *left = tools->findChild<QDoubleSpinBox *>("place0");
+    const double value = left->value();
+    QWheelEvent wheel({5, 5}, left->mapToGlobal(QPointF(5, 5)), {}, {0, 120}, {}, {}, Qt::NoScrollPhase,
+                      false);
+    QApplication::sendEvent(left, &wheel);
+    EXPECT_EQ(left->value(), value);
+    QTest::mouseClick(left->findChild<QLineEdit *>(), Qt::LeftButton, {}, {3, 5});
+    QTest::keyClicks(left, "2,54");
+    QTest::keyClick(left, Qt::Key_Return);
+    EXPECT_EQ(rect(0).left, 72);
 
     // One that is being typed when the mode changes counts too.
     width->setFocus();

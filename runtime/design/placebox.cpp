@@ -1,6 +1,7 @@
 #include "runtime/design/placebox.h"
 
 #include "platform/resources/resources.h"
+#include "runtime/dialogs/numberbox.h"
 
 #include <QDoubleSpinBox>
 #include <QGridLayout>
@@ -45,6 +46,10 @@ public:
     }
 
 protected:
+    // Turned over a box that the mouse only passes, it would move what is selected.
+    void wheelEvent(QWheelEvent *event) override {
+        hasFocus() ? QDoubleSpinBox::wheelEvent(event) : event->ignore();
+    }
     // What people type may have a point or a comma.
     QValidator::State validate(QString &text, int &at) const override {
         text.replace('.', locale().decimalPoint());
@@ -78,7 +83,9 @@ PlaceBox::PlaceBox(Document &document, std::function<windows::RulerUnit()> unit,
         box->setSpecialValueText(" ");
         box->setRange(Nothing, WidestLayout);
         box->setKeyboardTracking(false);
+        box->setFocusPolicy(Qt::StrongFocus); // not by the wheel
         box->installEventFilter(this);
+        dialogs::markWhenEntered(*box);
         auto *label = new QLabel(toQString(resources::GetIndString(Names, side + 1)), this);
         label->setBuddy(box);
         grid->addWidget(label, side + 1, 0);

@@ -142,6 +142,27 @@ TEST(Keys, ANumberBeyondTheLastGoesThere) {
     EXPECT_GT(program.window().cursor().count(), 100);
 }
 
+TEST(Keys, TheBookLeadsWhereOnePoints) {
+    Program program(Orders);
+    const auto record = [&] { return program.window().cursor().number(); };
+    QTest::mouseClick(control<QSpinBox>(program, "item12")->findChild<QLineEdit *>(), Qt::LeftButton, {},
+                      {3, 9});
+    program.type("25\n");
+    EXPECT_EQ(record(), 25) << "the click marks the number that was there";
+    auto *slider = control<QWidget>(program, "item15");
+    QTest::mouseClick(slider, Qt::LeftButton, {}, slider->rect().center());
+    program.settle();
+    EXPECT_NEAR(record(), 60, 2);
+    const int before = record();
+    turnWheel(program, slider, slider->rect().center(), -1);
+    EXPECT_EQ(record(), before + 1) << "as over the form";
+    auto *next = control<QWidget>(program, "item14");
+    QTest::mousePress(next, Qt::LeftButton);
+    QTest::qWait(500);
+    QTest::mouseRelease(next, Qt::LeftButton);
+    EXPECT_EQ(record(), before + 2) << "however long it is held down";
+}
+
 TEST(Keys, TheWheelChoosesNothingThatTheMousePasses) {
     Program program(Orders);
     program.window().goToRecord(5);

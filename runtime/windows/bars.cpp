@@ -4,10 +4,10 @@
 #include "platform/toolbox/events.h"
 #include "platform/toolbox/numbers.h"
 #include "runtime/dialogs/choicebox.h"
+#include "runtime/dialogs/numberbox.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
-#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -15,7 +15,7 @@
 #include <QPushButton>
 #include <QSlider>
 #include <QSpinBox>
-#include <QStyle>
+#include <QStyleOption>
 
 namespace windows {
 namespace {
@@ -34,7 +34,6 @@ template <class T> T *quiet(T *control, const QString &name) {
 QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int list, int item) {
     auto *button = quiet(new QToolButton(parent), name);
     button->setArrowType(type);
-    button->setAutoRepeat(true);
     button->setToolTip(text(list, item));
     return button;
 }
@@ -46,6 +45,32 @@ public:
 
 protected:
     bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::Wheel; }
+};
+
+// Pressed beside its handle it leads there at once; the handle is dragged. The wheel goes from record to
+// record as over a form.
+class RecordSlider : public QSlider {
+public:
+    explicit RecordSlider(QWidget *parent) : QSlider(Qt::Horizontal, parent) {
+        setInvertedControls(true);
+        setPageStep(1); // the most that a notch does
+    }
+
+protected:
+    void mousePressEvent(QMouseEvent *event) override {
+        if (event->button() != Qt::LeftButton) return;
+        QStyleOptionSlider option;
+        initStyleOption(&option);
+        const auto place = [&](QStyle::SubControl part) {
+            return style()->subControlRect(QStyle::CC_Slider, &option, part, this);
+        };
+        const QRect handle = place(QStyle::SC_SliderHandle), groove = place(QStyle::SC_SliderGroove);
+        const QPoint at = event->position().toPoint();
+        if (handle.contains(at)) return QSlider::mousePressEvent(event);
+        setSliderPosition(QStyle::sliderValueFromPosition(minimum(), maximum(),
+                                                          at.x() - groove.left() - handle.width() / 2,
+                                                          groove.width() - handle.width()));
+    }
 };
 
 // By the second click of two the script may pause anew, for something that nobody has seen yet.
@@ -85,6 +110,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     m_number->setKeyboardTracking(false);
     m_number->setToolTip(text(3001, 4));
     m_number->installEventFilter(this);
+    dialogs::markWhenEntered(*m_number);
     new Unwheeled(m_number);
     book->addWidget(m_previous);
     book->addWidget(m_number, 1);
@@ -93,7 +119,7 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     connect(m_previous, &QToolButton::clicked, this, [this] { numberChosen(m_shown - 1); });
     connect(m_next, &QToolButton::clicked, this, [this] { numberChosen(m_shown + 1); });
 
-    m_slider = quiet(new QSlider(Qt::Horizontal, this), "item15");
+    m_slider = quiet(new RecordSlider(this), "item15");
     column->addWidget(m_slider);
     // While it is dragged only the number follows; the window goes there when it is let go.
     connect(m_slider, &QSlider::sliderMoved, this, [this](int value) {
@@ -139,16 +165,12 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
     column->addStretch();
 }
 
-// Pressed beside its handle it goes on until the button is up. A question takes that away from it, and would
-// come again and again.
+// By the wheel, or a press beside its handle.
 void StatusArea::slide() {
     if (m_slider->isSliderDown() || std::exchange(m_slides, true)) return;
     startSoon(this, [this] {
         numberChosen(m_slider->sliderPosition());
         m_slides = false;
-        if (QGuiApplication::mouseButtons()) return;
-        m_slider->setEnabled(false);
-        m_slider->setEnabled(true);
     });
 }
 
