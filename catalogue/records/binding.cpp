@@ -16,7 +16,7 @@ namespace catalogue {
 
 QList<std::pair<QString, qlonglong>> VociTAB(int owner, const QString &list) {
     const auto rows = session().dbArchivio->snapshot(
-        QStringLiteral("SELECT ID, [Desc] FROM TAB WHERE TipoRac = %1 AND TipoTab = %2")
+        QStringLiteral("SELECT ID, [Desc] FROM TAB WHERE TipoRac = %1 AND TipoTab IN (%2)")
             .arg(owner)
             .arg(archive::quoted(list)));
     struct Voice {
@@ -29,7 +29,8 @@ QList<std::pair<QString, qlonglong>> VociTAB(int owner, const QString &list) {
     voices.reserve(size_t(rows->count()));
     for (int row = 0; row < rows->count(); ++row) {
         const QString text = rows->fieldAt(row, "Desc").toString();
-        voices.push_back({italian.sortKey(text), text, rows->fieldAt(row, "ID").toLongLong()});
+        voices.push_back(
+            {italian.sortKey(archive::asTyped(text)), text, rows->fieldAt(row, "ID").toLongLong()});
     }
     std::stable_sort(voices.begin(), voices.end(),
                      [](const Voice &a, const Voice &b) { return a.key.compare(b.key) < 0; });
@@ -98,7 +99,8 @@ void IncollaRecord(const FormContext &form, const QVariantList &values) {
 qlonglong lAggiungiVoce(const QString &list, int owner, const QString &text) {
     auto &db = *session().dbArchivio;
     const QVariant known =
-        db.value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = ?", {list, owner, text});
+        db.value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = " + archive::quoted(text),
+                 {list, owner});
     if (known.isValid()) return known.toLongLong();
     db.execute("INSERT INTO TAB (TipoTab, TipoRac, [Desc], [Default]) VALUES (?, ?, ?, 0)",
                {list, owner, text});

@@ -120,8 +120,9 @@ bool frmTab::cancelled() {
 bool frmTab::bEsisteGia(const QString &text, qlonglong except) const {
     return session()
         .dbArchivio
-        ->value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND [Desc] = ? AND ID <> ?",
-                {list_, owner_, text, except})
+        ->value("SELECT ID FROM TAB WHERE TipoTab = ? AND TipoRac = ? AND ID <> ? AND [Desc] = " +
+                    archive::quoted(text),
+                {list_, owner_, except})
         .isValid();
 }
 

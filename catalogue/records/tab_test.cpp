@@ -75,11 +75,13 @@ TEST_F(Tab, AddsVoicesInTheirOrderAndRefusesDoubles) {
     add("   ");
     EXPECT_TRUE(user.messages.isEmpty());
     add("rock");
-    QApplication::clipboard()->setText("Rock\n"); // a line or a cell of another program
-    box->clear();
-    box->paste();
-    QTest::keyClick(box, Qt::Key_Return);
-    EXPECT_EQ(user.messages, QStringList(2, "Voce gia' presente in elenco!"));
+    for (const QString pasted : {"Rock\n", "L’altro"}) { // a cell of another program, a word of a web page
+        QApplication::clipboard()->setText(pasted);
+        box->clear();
+        box->paste();
+        QTest::keyClick(box, Qt::Key_Return);
+    }
+    EXPECT_EQ(user.messages, QStringList(3, "Voce gia' presente in elenco!"));
     EXPECT_EQ(voices(), "Jazz,L'altro,Lirica,Marcia,Rock");
 }
 

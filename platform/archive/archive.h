@@ -11,7 +11,8 @@
 // Statements are written in the dialect of the stored clauses and translated here:
 //   SELECT * FROM Q_LIB WHERE MAIN.Titolo LIKE '*rosa*' ORDER BY LIB.SottoTitolo
 // "table.column" over a stored query names its output column; LIKE takes a text in which * and ? are
-// wildcards, and ignores case, that of accented letters included; [Desc] quotes a name.
+// wildcards; [Desc] quotes a name. LIKE, = and the order of rows take texts asTyped() and ignore case, that
+// of accented letters included.
 #pragma once
 
 #include <QDate>
@@ -51,6 +52,9 @@ QDate dateFromDays(int days);
 // A text literal with its apostrophes doubled; a name in square brackets.
 QString quoted(const QString &text);
 QString bracketed(const QString &name);
+// What people type who look for a text that came from elsewhere: with plain apostrophes and blanks, without
+// marks that nobody sees, and with accents on their letters.
+QString asTyped(const QString &text);
 
 class Database;
 using DatabasePtr = std::shared_ptr<Database>;
@@ -79,6 +83,7 @@ public:
 
     // A row's lasting mark: good until the row is deleted. setBookmark() of a row that is not here throws.
     virtual QVariant bookmark() const = 0;
+    virtual QVariant bookmarkAt(int row) const = 0; // without reading the row
     virtual void setBookmark(const QVariant &mark) = 0;
     virtual QVariant lastModified() const = 0;
 

@@ -90,6 +90,30 @@ TEST_F(ArchiveTest, ClausesMeanWhatTheySay) {
         EXPECT_EQ(titles(QString("SELECT * FROM Q_LIB  ") + clause), found) << clause;
 }
 
+// Pasted from web pages and other systems, texts have marks and blanks that no key writes.
+TEST_F(ArchiveTest, TextsFromElsewhereAreFoundByWhatPeopleType) {
+    db->execute("UPDATE MAIN SET Titolo = CASE ID WHEN 1 THEN ? WHEN 2 THEN ? WHEN 3 THEN ? WHEN 4 THEN ? "
+                "ELSE 'L''amica zeta' END",
+                {"L’amica\u00a0beta", "Perche\u0301 no", "cioc\u00adcolato\u200b", "Perché sì"});
+    const struct {
+        const char *clause, *found;
+    } cases[] = {
+        {"Titolo LIKE '*l''amica b*'", "1"}, {"Titolo = 'L''AMICA BETA'", "1"},
+        {"Titolo LIKE 'l’amica*'", "1|5"},   {"Titolo LIKE 'PERCHÉ*'", "2|4"},
+        {"Titolo = 'Cioccolato'", "3"},      {"Titolo <> 'cioccolato' AND Titolo <> 'perché no'", "1|5|4"},
+    };
+    for (const auto &[clause, found] : cases) {
+        const RecordsetPtr set =
+            db->dynaset(QString("SELECT * FROM Q_LIB WHERE ") + clause + " ORDER BY Titolo");
+        QStringList ids;
+        for (int row = 0; row < set->count(); ++row)
+            ids << set->fieldAt(row, "MAIN.ID").toString();
+        EXPECT_EQ(ids.join('|'), found) << clause;
+        EXPECT_TRUE(db->snapshot("SELECT * FROM Q_LIB")->find(Recordset::First, clause));
+    }
+    EXPECT_EQ(db->value("SELECT Titolo FROM MAIN WHERE ID = 1"), "L’amica\u00a0beta") << "as it was stored";
+}
+
 // Else a report would begin the group of each of them again and again.
 TEST_F(ArchiveTest, TextsThatDifferInAccentsOrCaseStayTogether) {
     db->execute(

@@ -146,13 +146,10 @@ private:
         return quoted(text) + R"( ESCAPE '\')";
     }
 
-    // SQLite ignores the case of the letters A to Z only.
+    // SQLite's own = ignores the case of the letters A to Z only.
     QString comparison(const Token &token) {
         const qsizetype value = skipSpace(tokens_, at_);
-        const auto foreign = [](QChar c) { return c.unicode() > 127; };
-        if (value >= tokens_.size() || tokens_[value].kind != Token::Text ||
-            !std::any_of(tokens_[value].text.begin(), tokens_[value].text.end(), foreign))
-            return token.text;
+        if (value >= tokens_.size() || tokens_[value].kind != Token::Text) return token.text;
         at_ = value + 1;
         return (token.text == "=" ? " LIKE " : " NOT LIKE ") + quoted(escaped(tokens_[value].text)) +
                R"( ESCAPE '\')";

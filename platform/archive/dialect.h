@@ -2,7 +2,8 @@
 //
 //   MAIN.Titolo over a stored query       "Titolo", or "MAIN.ID" where the query names a column so
 //   LIKE '*100%*'                         LIKE '%100\%%' ESCAPE '\'
-//   = 'Èlite'                             LIKE 'Èlite' ESCAPE '\', which knows the case of every letter
+//   = 'Èlite'                             LIKE 'Èlite' ESCAPE '\', which compares texts as they are typed;
+//                                         only IN ('Èlite') is looked up in an index
 //   [Desc], True, False                   "Desc", -1, 0
 #pragma once
 

@@ -96,6 +96,7 @@ public:
     int row() const override;
     void moveTo(int row) override { go(row); }
     QVariant bookmark() const override;
+    QVariant bookmarkAt(int row) const override { return rows().key(row); }
     void setBookmark(const QVariant &mark) override;
     QVariant lastModified() const override { return lastModified_; }
     bool find(Find from, const QString &criterion) override;

@@ -1,6 +1,6 @@
 #include "platform/archive/text.h"
 
-#include <QString>
+#include "platform/archive/archive.h"
 
 namespace archive {
 namespace {
@@ -35,15 +35,57 @@ char32_t baseLetter(char32_t c) {
                                                                              : baseLetter(parts[0].unicode());
 }
 
+// Most texts are as people type them: of two-byte letters they have only "à" and its like.
+bool isTyped(std::string_view utf8) {
+    return std::none_of(utf8.begin(), utf8.end(), [](char c) {
+        const auto byte = static_cast<unsigned char>(c);
+        return byte >= 0xc2 && byte != 0xc3;
+    });
+}
+
+std::string typed(std::string_view utf8) {
+    return asTyped(QString::fromUtf8(utf8.data(), qsizetype(utf8.size()))).toStdString();
+}
+
 void appendUtf8(std::string &text, char32_t c) {
     const QByteArray bytes = QString::fromUcs4(&c, 1).toUtf8();
     text.append(bytes.constData(), bytes.size());
 }
 
+// In lower case and without accents.
+std::string letters(std::string_view utf8) {
+    std::string key;
+    key.reserve(2 * utf8.size() + 1);
+    const char *at = utf8.data(), *end = at + utf8.size();
+    while (at < end) {
+        const char32_t c = next(at, end);
+        if (c < 0x80)
+            key += static_cast<char>(lowerCase(c));
+        else
+            appendUtf8(key, lowerCase(baseLetter(c)));
+    }
+    return key;
+}
+
 } // namespace
 
+QString asTyped(const QString &text) {
+    const auto isKey = [](QChar c) { return c < QChar(0x80) || (c >= QChar(0xc0) && c <= QChar(0xff)); };
+    if (std::all_of(text.begin(), text.end(), isKey)) return text;
+    QString result = text.normalized(QString::NormalizationForm_C);
+    const auto isUnseen = [&](QChar c) { return !isKey(c) && c.category() == QChar::Other_Format; };
+    result.removeIf(isUnseen);
+    for (QChar &c : result) {
+        if (isKey(c)) continue;
+        if (QStringView(u"‘’ʼ").contains(c)) c = '\'';
+        if (c.category() == QChar::Separator_Space) c = ' ';
+    }
+    return result;
+}
+
 Pattern::Pattern(std::string_view utf8, char32_t escape) {
-    const char *at = utf8.data(), *end = at + utf8.size();
+    const std::string text = typed(utf8);
+    const char *at = text.data(), *end = at + text.size();
     while (at < end) {
         const char32_t c = next(at, end);
         if (escape && c == escape && at < end)
@@ -54,6 +96,10 @@ Pattern::Pattern(std::string_view utf8, char32_t escape) {
 }
 
 bool Pattern::matches(std::string_view utf8) const {
+    return matchesTyped(isTyped(utf8) ? utf8 : typed(utf8));
+}
+
+bool Pattern::matchesTyped(std::string_view utf8) const {
     const char *at = utf8.data(), *end = at + utf8.size();
     size_t symbol = 0;
     // After a failure the last % takes one character more.
@@ -82,18 +128,10 @@ bool Pattern::matches(std::string_view utf8) const {
 }
 
 std::string sortKey(std::string_view utf8) {
-    std::string key;
-    key.reserve(2 * utf8.size() + 1);
-    const char *at = utf8.data(), *end = at + utf8.size();
-    while (at < end) {
-        const char32_t c = next(at, end);
-        if (c < 0x80)
-            key += static_cast<char>(lowerCase(c));
-        else
-            appendUtf8(key, lowerCase(baseLetter(c)));
-    }
+    std::string key = letters(isTyped(utf8) ? utf8 : typed(utf8));
     // Texts that differ in these alone still come one after the other, each with its like.
-    return key.append(1, '\1').append(utf8);
+    key.append(1, '\1').append(utf8);
+    return key;
 }
 
 } // namespace archive

@@ -1,4 +1,4 @@
-// How archives compare texts: without regard to case in every alphabet, not only in ASCII.
+// How archives compare texts: as people can type them, without regard to case in every alphabet.
 #pragma once
 
 #include <string>
@@ -13,6 +13,8 @@ public:
     bool matches(std::string_view utf8) const;
 
 private:
+    bool matchesTyped(std::string_view utf8) const;
+
     std::u32string symbols_;
 };
 

@@ -181,8 +181,8 @@ bool DataCombo::opensList(const QKeyEvent &event) const {
 }
 
 int DataCombo::typedRow() const {
-    return typed_.isEmpty() ? -1 : rows_->find([this](const auto &voice) {
-        return voice.first.startsWith(typed_, Qt::CaseInsensitive);
+    return typed_.isEmpty() ? -1 : rows_->find([typed = archive::asTyped(typed_)](const auto &voice) {
+        return archive::asTyped(voice.first).startsWith(typed, Qt::CaseInsensitive);
     });
 }
 

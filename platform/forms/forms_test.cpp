@@ -44,6 +44,7 @@ public:
         emit moved();
     }
     QVariant bookmark() const override { return at_; }
+    QVariant bookmarkAt(int row) const override { return row; }
     void setBookmark(const QVariant &mark) override { moveTo(mark.toInt()); }
     QVariant lastModified() const override { return last_; }
     bool find(Find, const QString &) override { return false; }
@@ -167,6 +168,12 @@ TEST_F(Bound, TypingGoesToTheRowThatBeginsSoAndReadsNoOther) {
     QTest::keyClicks(&grid, "zi");
     EXPECT_EQ(title.text(), "Zinnia");
     EXPECT_LT(rows->fetched.size(), 100);
+    rows->rows[1][0] = "Lilla";
+    rows->rows.last()[0] = "L’erica"; // from a web page
+    grid.setCurrentRow(0);
+    grid.keyboardSearch({});
+    QTest::keyClicks(&grid, "l'e");
+    EXPECT_EQ(title.text(), "L’erica");
     grid.keyboardSearch({}); // as after a while
     grid.setCurrentIndex(grid.model()->index(grid.currentRow(), 2));
     QTest::keyClicks(&grid, "01-01-1980");
@@ -561,7 +568,7 @@ TEST(Fields, ReplaceTheirValueByWhatIsTypedOrPasted) {
 TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
     QWidget window;
     DataCombo combo(&window);
-    combo.setRows({{"", 0}, {"Eco Umberto", 7}, {"Eco Ugo", 5}, {"Édith", 9}, {"Levi", 3}});
+    combo.setRows({{"", 0}, {"Eco Umberto", 7}, {"Eco Ugo", 5}, {"Édith", 9}, {"Levi", 3}, {"D’Amico", 4}});
     window.show();
     combo.setFocus();
     EXPECT_FALSE(combo.changed());
@@ -584,10 +591,12 @@ TEST(DataCombo, TypingFindsTheVoiceInAnOpenOrClosedList) {
         EXPECT_TRUE(combo.droppedDown());
         EXPECT_EQ(combo.value(), 0);
     }
-    QTest::keyClicks(combo.view(), "l");
-    QTest::keyClick(combo.view(), Qt::Key_Return);
-    EXPECT_FALSE(combo.droppedDown());
-    EXPECT_EQ(combo.text(), "Levi");
+    for (const auto &[typed, voice] : {std::pair{"d'a", "D’Amico"}, {"l", "Levi"}}) {
+        QTest::keyClicks(&combo, typed);
+        QTest::keyClick(combo.view(), Qt::Key_Return);
+        EXPECT_FALSE(combo.droppedDown());
+        EXPECT_EQ(combo.text(), voice);
+    }
     combo.setValue(7); // the next record's
     QTest::keyClick(&combo, Qt::Key_Backspace);
     EXPECT_EQ(combo.value(), 7);

@@ -160,9 +160,9 @@ QModelIndexList Grid::Model::match(const QModelIndex &start, int role, const QVa
     if (!isTyped || !bound || !rows || !start.isValid())
         return QAbstractTableModel::match(start, role, value, hits, flags);
     const Column &column = columns.at(start.column());
-    const QString typed = value.toString();
+    const QString typed = archive::asTyped(value.toString());
     const auto goesOn = [&](const QVariant &value) {
-        return textOf(column, value).startsWith(typed, Qt::CaseInsensitive);
+        return archive::asTyped(textOf(column, value)).startsWith(typed, Qt::CaseInsensitive);
     };
     try {
         const int row = rows->rowWith(start.row(), column.field, goesOn);
