@@ -106,6 +106,20 @@ TEST_F(Tab, RenamesInTheGridAndStaysOpenWhileATextIsRefused) {
     EXPECT_EQ(editor.IDCorrente(), jazz);
 }
 
+TEST_F(Tab, LettersBehindAClickLookForAVoice) {
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1);
+    editor.ValoreCorrente(id("Jazz"));
+    auto *grid = editor.findChild<forms::Grid *>("grd");
+    QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, grid->visualRect(grid->currentIndex()).center());
+    QTest::qWait(20);
+    QTest::keyClicks(editor.focusWidget(), "ro");
+    QApplication::setDoubleClickInterval(usual);
+    EXPECT_EQ(editor.IDCorrente(), id("Rock"));
+    EXPECT_TRUE(grid->commitEdit());
+    EXPECT_EQ(voices(), "Jazz,Lirica,Rock");
+}
+
 TEST_F(Tab, DeletesOnlyVoicesThatNoCollectionUses) {
     db->execute("INSERT INTO AUDSUB (AudID, " + aCampi[subBrani][fieldOf(subBrani, "GENERE")].column +
                     ") VALUES (1, ?)",

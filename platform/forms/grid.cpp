@@ -302,7 +302,7 @@ Grid::Grid(QWidget *parent) : QTableView(parent), d_(std::make_unique<Private>(t
     setTabKeyNavigation(false);
     setWordWrap(false);
     setHorizontalScrollMode(ScrollPerPixel);
-    setEditTriggers(DoubleClicked | SelectedClicked | EditKeyPressed);
+    setEditTriggers(DoubleClicked | EditKeyPressed); // behind a single click letters look for a row
     verticalHeader()->hide();
     verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
     verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 5);
