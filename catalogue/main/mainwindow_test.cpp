@@ -795,7 +795,9 @@ TEST_F(Program, NoOtherItemGetsTheTracksOfADeletedOne) {
     EXPECT_EQ(sql("SELECT count(*) FROM AUDSUB WHERE AudID = " + owner), "0");
 
     inDialogs({[](QWidget *sub) {
-        EXPECT_EQ(sub->focusWidget(), sub->findChild<QWidget *>("txtSubAudNrBrano")) << "ready for typing";
+        EXPECT_EQ(sub->focusWidget()->objectName(), "grdSub") << "what is typed next changes no track";
+        QTest::keyClick(sub->focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(sub->focusWidget()->objectName(), "txtSubAudNrBrano");
         sub->close();
     }});
     press("cmdSubRac");

@@ -28,7 +28,7 @@ const QList<QStringList> panelRows{
 
 frmSub::frmSub(QWidget *owner) : Dialog("frmSub", "Sottoraccolta", owner) {
     dbSubCurr_.setObjectName("dbSubCurr");
-    grdSub_ = named(new forms::Grid, "grdSub");
+    grdSub_ = named(new forms::Grid(this), "grdSub"); // Tab leads from it into the row's fields
     grdSub_->setDataSource(&dbSubCurr_);
     createPanels();
 
@@ -92,7 +92,6 @@ void frmSub::Mostra(int collection, qlonglong row) {
                 if (row == 0) return;
                 window->dbSubCurr_.recordset()->find(archive::Recordset::First,
                                                      "ID = " + QString::number(row));
-                window->grdSub_->setFocus(); // the next text typed may be one to look for, and no new title
             }))
             return;
         window->showModal();
@@ -120,8 +119,8 @@ void frmSub::Carica(int collection) {
     ConfiguraGriglia(collection, grdSub_);
     panel().window->show();
     AbilitazionePannello();
-    // Not where the last item's rows were left: that may be a button.
-    (panel().window->isEnabled() ? panel().field(0)->widget() : cmdAddNew_)->setFocus();
+    // The next text typed may be one to look for, or meant for a new row: not for the first one's title.
+    (panel().window->isEnabled() ? static_cast<QWidget *>(grdSub_) : cmdAddNew_)->setFocus();
 }
 
 void frmSub::AbilitazionePannello() {
