@@ -701,16 +701,32 @@ QString frmMain::CancellaRecord(const QVariant &item) {
     return missing;
 }
 
-// The list is read again and stays where it was.
+// The list is read again and stays beside what was deleted. Records that were changed since may have left it,
+// or their place in it.
 void frmMain::afterDeletion(int row) {
+    const archive::RecordsetPtr former = list();
     form_->context().data->setRecordset(nullptr); // the deleted row takes no more edits
     DBRefresh();
     if (!form_->context().data->recordset()) { // it failed, and the old list has rows that are gone
         list_->dbCurr()->setRecordset(nullptr);
         return PermettiElenco(false);
     }
-    if (list()->count() > 0)
-        Esegui("frmMain!Cancella", [&] { list()->moveTo(qMin(row, list()->count() - 1)); });
+    const auto found = [&](int neighbour) {
+        try {
+            list()->setBookmark(former->bookmarkAt(neighbour));
+        } catch (const archive::Error &error) {
+            if (error.kind != archive::Error::Missing) throw;
+            return false;
+        }
+        return true;
+    };
+    Esegui("frmMain!Cancella", [&] {
+        if (list()->count() == 0) return;
+        for (int below = row + 1; below < former->count(); ++below)
+            if (found(below)) return;
+        for (int above = row - 1; above >= 0; --above)
+            if (found(above)) return;
+    });
     AbilitazionePannello();
 }
 

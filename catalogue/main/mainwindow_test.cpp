@@ -519,6 +519,21 @@ TEST_F(Program, DeletingTheWholeListSparesWhatIsNoLongerInTheFilter) {
     EXPECT_EQ(sql("SELECT group_concat(Cod) FROM MAIN WHERE TipoRac = 0"), "X");
 }
 
+TEST_F(Program, ADeletionLeadsToTheNeighbour) {
+    session().clauses[0].filter = " WHERE MAIN.Cod Like 'L*'";
+    session().clauses[0].order = " ORDER BY Cod";
+    window->DBRefresh();
+    const auto current = [&] { return window->list()->field("Cod").toString(); };
+    sql("UPDATE MAIN SET Cod = 'X' WHERE Cod IN ('L001', 'L002', 'L005')"); // they stay in the list for now
+    window->list()->moveTo(3);
+    ASSERT_EQ(current(), "L004");
+    press("cmdCancella");
+    EXPECT_EQ(current(), "L006");
+    window->list()->moveLast();
+    press("cmdCancella");
+    EXPECT_EQ(current(), "L006");
+}
+
 TEST_F(Program, WhoTypesOnDeletesNoWholeList) {
     forms::setQuestions(nullptr);
     inDialog([](QWidget *question) { QTest::keyClicks(question->focusWidget(), "musica sinfonica"); });
