@@ -247,7 +247,8 @@ bool DataCombo::clicksBeside(const QMouseEvent &event) {
             pressed_ = event.globalPosition();
         return pressed_.has_value();
     }
-    if (!pressed_) return false; // it has opened the list, or chooses there
+    // It has opened the list, however long that took, or chooses there.
+    if (!pressed_) return rect().contains(mapFromGlobal(event.globalPosition().toPoint()));
     const QPointF pressed = *std::exchange(pressed_, {});
     hidePopup();
     if (!rect().contains(mapFromGlobal(pressed.toPoint()))) keys::passClick(pressed, event);

@@ -684,6 +684,15 @@ TEST(DataCombo, AClickBesideTheOpenListGoesToWhatWasClicked) {
     combo.showPopup();
     click(combo);
     EXPECT_FALSE(combo.droppedDown()) << "the field itself";
+    const int usual = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1);
+    QTest::mousePress(&combo, Qt::LeftButton);
+    QTest::qWait(20); // a slow click; the list gets its end
+    QWidget *list = combo.view()->parentWidget();
+    QTest::mouseRelease(list, Qt::LeftButton, {}, list->mapFromGlobal(combo.mapToGlobal(QPoint(5, 5))));
+    QApplication::setDoubleClickInterval(usual);
+    EXPECT_TRUE(combo.droppedDown());
+    combo.hidePopup();
     combo.showPopup();
     QTest::keyClick(combo.view(), Qt::Key_Down);
     window.close();
