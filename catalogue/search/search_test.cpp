@@ -400,6 +400,19 @@ TEST_F(Search, FindKnowsVoicesThatWereAddedMeanwhileAndGoesOnWithItsOwn) {
     EXPECT_EQ(current(), "3");
 }
 
+TEST_F(Search, PastingInFindShowsNoOtherCollection) {
+    menu("mnuTrova");
+    auto *field = control<forms::DataCombo>(control<QWidget>(window.get(), "frmTrova"), "cboCampo");
+    for (const Qt::Key letter : {Qt::Key_V, Qt::Key_A}) {
+        QTest::keyClick(field, letter, Qt::ControlModifier);
+        field->showPopup();
+        QTest::keyClick(field->view(), letter, Qt::ControlModifier);
+        EXPECT_EQ(session().iRacCorrente, 0) << letter;
+    }
+    QTest::keyClick(field, Qt::Key_M, Qt::ControlModifier);
+    EXPECT_EQ(session().iRacCorrente, 5) << "the others do";
+}
+
 TEST_F(Search, EnterInTheFilterGoesOnToTheValue) {
     inDialog([](QWidget *dialog) {
         auto *value = control<QLineEdit>(dialog, "txtValore(0)");

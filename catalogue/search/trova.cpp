@@ -153,8 +153,14 @@ std::optional<QString> frmTrova::sCriterio() {
     return column + comparison.sql + *value + (empty ? " or " + column + " Is Null " : "");
 }
 
-// Whoever comes back to it may have added voices meanwhile.
 bool frmTrova::event(QEvent *event) {
+    // Meant for the text, wherever the keys are: the main window would show the videos, or the music.
+    if (event->type() == QEvent::ShortcutOverride) {
+        auto *key = static_cast<QKeyEvent *>(event);
+        key->setAccepted(key->matches(QKeySequence::Paste) || key->matches(QKeySequence::SelectAll));
+        return true;
+    }
+    // Whoever comes back to it may have added voices meanwhile.
     if (event->type() == QEvent::WindowActivate && session().dbArchivio) {
         try {
             value_->ricaricaVoci();

@@ -275,6 +275,7 @@ bool DataCombo::eventFilter(QObject *object, QEvent *event) {
     }
     if (watched_ && object == view() && leaveListBy(*event)) {
         event->ignore();
+        QCoreApplication::sendEvent(this, event); // the field's window may have a use for the key itself
         return true;
     }
     if (event->type() != QEvent::KeyPress || !watched_ || object != view())
