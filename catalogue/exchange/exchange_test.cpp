@@ -204,6 +204,7 @@ TEST_F(Exchange, TheAddressBookBecomesPeople) {
                               "('D''Amico', 'Via Po 1', '00100', 'Roma', 'RM', '06 1', '06 2', 'Barca', "
                               "'nota', 'libero'), ('Neri', NULL, NULL, NULL, 'ROMA', NULL, NULL, 'barca', "
                               "NULL, NULL), ('Bo', '', '', '', '', '', '', '', '', '');")};
+    session().clauses[7].filter = " WHERE (MAIN.Titolo = 'Ferri')"; // it would hide them
     menu("mnuImportaRubZCA3");
     EXPECT_EQ(user.messages, QStringList{"Importazione rubrica eseguita con successo!"});
     EXPECT_EQ(session().iRacCorrente, 7);

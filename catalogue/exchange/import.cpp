@@ -88,6 +88,7 @@ void ImportaRubrica() {
     if (!done) return;
     book->close();
     iMessaggio("Importazione rubrica eseguita con successo!", 0);
+    session().clauses[people].filter.clear(); // it might hide them
     mainWindow()->SelezionaRaccolta(people);
 }
 
