@@ -220,6 +220,21 @@ TEST_F(ArchivesTest, ManagerBeginsWithTheArchiveInUseWhereverItLies) {
         });
         EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
     }
+
+    session().sArchivioCorrente = path("chiavetta/casa.mdb");
+    in("frmManArcCfg", [&](QWidget *settings) {
+        settings->findChild<QLineEdit *>("txtDirArc")->setText(path("copie") + '/');
+        press(settings, "cmdConferma");
+    });
+    MostraImpostazioniArchivi(nullptr);
+    for (const QString folder : {"copie/", "chiavetta/"}) {
+        in("frmManArc", [&](QWidget *manager) {
+            EXPECT_EQ(manager->findChild<QLabel *>("lblDir")->text(), ' ' + path(folder))
+                << "a new default folder is shown once";
+            press(manager, "cmdEsci");
+        });
+        EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+    }
     session().sArchivioCorrente.clear();
 }
 
@@ -499,7 +514,7 @@ TEST_F(ArchivesTest, WhatAnotherUserHasOpenIsNotTouched) {
 }
 
 TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
-    const QString file = path("archivi/casa.mdb"), kept = path("archivi/casa danneggiato.mdb");
+    const QString file = path("archivi/casa.mdb"), kept = path("archivi/casa.mdb danneggiato.mdb");
     QFile::rename(file, path("vera.mdb"));
     QFile::link(path("vera.mdb"), file); // the archive may lie elsewhere
     fill(file);
@@ -526,7 +541,7 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
         press(manager, "cmdDuplica");
         user.messages.clear();
         press(manager, "cmdCorreggere");
-        EXPECT_EQ(listed(manager), (QStringList{"casa danneggiato.mdb", "casa.mdb"}));
+        EXPECT_EQ(listed(manager), (QStringList{"casa.mdb", "casa.mdb danneggiato.mdb"}));
         press(manager, "cmdEsci");
     });
     EXPECT_TRUE(ScegliArchivio().isEmpty());

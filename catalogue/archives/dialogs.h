@@ -27,6 +27,7 @@ QString RecuperaCopia(const QString &folder);
 
 // frmManArcCfg
 void MostraImpostazioniArchivi(QWidget *owner);
+inline bool bCartellaNuova = false; // the default folder was changed there, and the manager shows it next
 // frmSceltaDir: the folder chosen, ending in "/"; the given one when the user gives up.
 QString ScegliDirectory(const QString &folder, QWidget *owner);
 

@@ -93,11 +93,11 @@ void complete(archive::Database &db) {
     });
 }
 
-// A second name for the damaged file, which stays when the repaired one takes the first.
+// A second name for the damaged file, which stays when the repaired one takes the first, and comes behind it
+// in lists.
 QString keepDamaged(const QString &path) {
-    const QFileInfo file(path);
-    const QString stem = file.path() + '/' + file.completeBaseName() + " danneggiato";
-    const QString extension = file.suffix().isEmpty() ? QString() : '.' + file.suffix();
+    const QString suffix = QFileInfo(path).suffix(), stem = path + " danneggiato";
+    const QString extension = suffix.isEmpty() ? QString() : '.' + suffix;
     QString kept = stem + extension;
     for (int i = 2; QFile::exists(kept); ++i)
         kept = stem + ' ' + QString::number(i) + extension;

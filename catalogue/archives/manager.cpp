@@ -47,10 +47,10 @@ public:
         // A safety copy made here is of today's work, and not of an archive of the same name elsewhere. Who
         // has opened a copy to look at it does not go on in it.
         const QString &open = session().sArchivioCorrente;
-        const bool exists = QFileInfo(open).isFile();
-        folder = exists ? open.left(open.lastIndexOf('/') + 1) : CartellaArchivi();
+        const bool begins = !std::exchange(bCartellaNuova, false) && QFileInfo(open).isFile();
+        folder = begins ? open.left(open.lastIndexOf('/') + 1) : CartellaArchivi();
         if (folder == CartellaCopie()) folder = CartellaArchivi();
-        RicaricaFiles(exists ? sNomeFile(open) : QString());
+        RicaricaFiles(begins ? sNomeFile(open) : QString());
         lstFile->setFocus();
     }
     QString FileName;

@@ -107,6 +107,7 @@ private:
 
     void save() {
         const IniSezione ini = scfIni("ManArc");
+        if (txtDirArc->text() != CartellaArchivi()) bCartellaNuova = true;
         const auto flag = [](const QRadioButton *option) { return option->isChecked() ? "-1" : "0"; };
         bScriviStr(ini, "db_DirArc", sPercorsoIni(txtDirArc->text()));
         bScriviStr(ini, "db_DirCopie", sPercorsoIni(txtDirCopie->text()));
