@@ -324,14 +324,16 @@ Failure setUpLayout(CommandCall &call) {
     dialog.setMaxLength(Name, LongestName);
     dialog.setText(Name, layout->name);
     dialog.setChecked(InMenu, layout->inMenu());
-    const bool wasInColumns = header.flags & InColumns;
-    dialog.setChecked(Columns, wasInColumns);
+    dialog.setChecked(Columns, header.flags & InColumns);
     dialog.setRange(ColumnCount, 1, 99);
     dialog.setNumber(ColumnCount, header.columns);
     const double unit = centimetre(document, *layout);
     dialog.setRealRange(Width, 0.1, WidestLayout / unit, 2);
-    const int share = printableArea(document, *layout).width() / std::max<int>(1, header.columns);
-    dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / unit);
+    const auto showWidth = [&] { // columns share the page until somebody says how wide they are
+        const int share = printableArea(document, *layout).width() / std::max(1, dialog.number(ColumnCount));
+        dialog.setReal(Width, (header.columnWidth > 0 ? header.columnWidth : share) / unit);
+    };
+    showWidth();
     dialog.setChecked(header.flags & ColumnsDown ? ColumnByColumn : RowByRow);
     dialog.setChecked(Margins, header.flags & FixedMargins);
     dialog.setChecked(Facing, header.flags & FacingPages);
@@ -350,7 +352,8 @@ Failure setUpLayout(CommandCall &call) {
         dialog.setRealRange(FirstMargin + i, 0, 300, 2);
         dialog.setReal(FirstMargin + i, *sides[i] / PointsPerCentimetre);
     }
-    const auto update = [&](int) {
+    const auto update = [&](int item) {
+        if (item == ColumnCount && !dialog.changed(Width)) showWidth();
         for (int i = 0; i < 4; ++i)
             limit(i);
         for (int i = 0; i < 2; ++i)
@@ -370,8 +373,7 @@ Failure setUpLayout(CommandCall &call) {
             header.flags = uint16_t(on ? header.flags | flag : header.flags & ~flag);
         // What is shown of the others is less exact than what they are.
         if (dialog.changed(ColumnCount)) header.columns = int16_t(dialog.number(ColumnCount));
-        if (dialog.changed(Width) || dialog.checked(Columns) != wasInColumns)
-            header.columnWidth = int16_t(std::lround(dialog.real(Width) * unit));
+        if (dialog.changed(Width)) header.columnWidth = int16_t(std::lround(dialog.real(Width) * unit));
         for (int i = 0; i < 4; ++i)
             if (dialog.changed(FirstMargin + i))
                 *sides[i] = int16_t(std::lround(dialog.real(FirstMargin + i) * PointsPerCentimetre));

@@ -188,9 +188,10 @@ void DrawContent::drawPage(QPainter &painter) {
     };
     upright(room.width(), QPen(Faint, 1, Qt::DotLine));
     const LayoutHeader &header = layout().header;
-    for (int i = 1;
-         header.flags & InColumns && header.columnWidth > 0 && i <= std::min<int>(header.columns, 100); ++i)
-        upright(i * header.columnWidth, QPen(Boundary, 1, Qt::DashLine));
+    const int columns = std::clamp<int>(header.columns, 1, 100),
+              column = header.columnWidth > 0 ? header.columnWidth : room.width() / columns;
+    for (int i = 1; header.flags & InColumns && i <= columns; ++i)
+        upright(i * column, QPen(Boundary, 1, Qt::DashLine));
     const auto height = [&](PartKind kind) {
         const int part = partOfKind(layout(), kind);
         return part < 0 ? 0 : int(layout().parts[size_t(part)].height);
