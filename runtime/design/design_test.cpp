@@ -6,8 +6,10 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
+#include "runtime/layouts/newfields.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/leading.h"
 #include "runtime/upkeep/uses.h"
@@ -474,6 +476,39 @@ TEST(Design, LabelsFitThePaper) {
     designer.key(Qt::Key_Escape);
     EXPECT_GT(drawn.objects[0].rect.bottom, height);
     EXPECT_EQ(drawn.height(), height) << "nor do longer texts make all labels higher";
+}
+
+TEST(Design, ColumnsShareThePaperUntilSomebodySaysHowWideTheyAre) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 20\n    field Nome 10 2 100 16\n");
+    constexpr int InColumnsBox = 10, Count = 11, Width = 12;
+    const auto setUp = [&](std::vector<std::function<void()>> doings) {
+        doings.push_back([] { click(1); });
+        User user(doings);
+        designer.choose(Do::SetUpLayout.menu, Do::SetUpLayout.item);
+        return loadLayout(designer.document(), designer.window().layout().key)->header;
+    };
+    const LayoutHeader shared = setUp({[] { click(InColumnsBox); }, [] { type(Count, "3"); }});
+    EXPECT_TRUE(shared.flags & InColumns);
+    EXPECT_EQ(shared.columns, 3);
+    EXPECT_EQ(shared.columnWidth, 0);
+    EXPECT_EQ(setUp({[] { type(Width, "5"); }}).columnWidth, std::lround(5 * 72 / 2.54));
+}
+
+TEST(Design, ToolsAreThereThoughAScriptHasLockedTheStatusArea) {
+    Designer designer("field Nome text\nscript Apre\n  status area locked off\nlayout Scheda\n  body 100\n");
+    designer.choose(Do::ScriptsMenu, 1);
+    scripts::runToEnd();
+    designer.settle();
+    for (int twice = 0; twice < 2; ++twice) {
+        EXPECT_FALSE(designer.window().statusAreaShown());
+        EXPECT_TRUE(designer.window().isStatusAreaLocked());
+        designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+        EXPECT_TRUE(designer.window().statusAreaShown());
+        designer.choose(Do::ShowStatusArea.menu, Do::ShowStatusArea.item);
+        EXPECT_FALSE(designer.window().statusAreaShown()) << "as the person likes it there";
+        designer.choose(Do::ShowStatusArea.menu, Do::ShowStatusArea.item);
+        designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
+    }
 }
 
 TEST(Design, ALayoutThatNobodyHasDrawnFollowsTheFields) {

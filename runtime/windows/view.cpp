@@ -257,6 +257,7 @@ bool View::setMode(WindowMode mode) {
         adoptLayout(std::move(*drawn));
     if (mode == Find) m_requests.goTo(1);
     makeContent();
+    freeTools();
     if (turns) { // a page begins at its top, and the records stand where they did
         setExtent();
         const Place now = scrolled(), place = mode == Preview ? Place() : m_beforePreview;
@@ -355,7 +356,7 @@ void View::showStatus() {
     shown.mayCancel = bool(m_cancel);
     m_status->show(shown);
     m_row->show(m_zoom, largestZoom(), statusAreaShown(), m_mode);
-    m_row->lock(m_isZoomLocked, m_isStatusLocked);
+    m_row->lock(m_isZoomLocked, isStatusAreaLocked());
     m_ruler->setVisible(textRulerShown() && m_mode != Preview);
 }
 
@@ -455,7 +456,8 @@ void View::rememberPlace() {
     WindowStateRecord state = windowState(m_document);
     const WindowStateRecord before = state;
     const bool fills = m_sub->mdiArea()->viewMode() == QMdiArea::TabbedView || m_sub->isMaximized();
-    state.flags = (state.flags & ~(StatusAreaShown | Maximized)) | (statusAreaShown() ? StatusAreaShown : 0) |
+    state.flags = (state.flags & ~(StatusAreaShown | Maximized)) |
+                  (m_lockedStatus.value_or(statusAreaShown()) ? StatusAreaShown : 0) |
                   (fills ? Maximized : 0);
     if (!fills && !m_sub->isMinimized()) state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());

@@ -72,7 +72,7 @@ public:
     void showStatusArea(bool show) override;
     void lockZoom(bool lock) override;
     void lockStatusArea(bool lock) override;
-    bool isStatusAreaLocked() override { return m_isStatusLocked; }
+    bool isStatusAreaLocked() override { return m_isStatusLocked && m_mode != LayoutMode; }
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
     RulerUnit rulerUnit() override { return m_ruler->unit(); }
@@ -98,6 +98,7 @@ private:
     std::shared_ptr<ContentHandler> content() { return m_content; }
     void showLayouts();
     void showStatus();
+    void freeTools();
     void followText(); // soon, in the ruler
     void setExtent();
     void arrived(); // on another record
@@ -127,6 +128,7 @@ private:
 
     WindowMode m_mode = Browse;
     bool m_isZoomLocked = false, m_isStatusLocked = false;
+    std::optional<bool> m_lockedStatus; // while a layout is drawn: whether the area was shown before
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Place m_beforePreview; // how far the records were scrolled
     Layout m_layout;
