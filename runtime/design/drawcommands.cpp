@@ -223,8 +223,8 @@ Failure undoCommand(CommandCall &call) {
     return {};
 }
 Failure clearCommand(CommandCall &call) {
-    if (EditRecord *text = editedText(*call.window)) {
-        text->QTEDelete();
+    if (editedText(*call.window)) {
+        if (EditRecord *text = textToReplace(*call.window)) text->QTEDelete();
         call.window->refresh();
         return {};
     }
@@ -253,7 +253,7 @@ bool types(const CommandCall &call) {
     return draws(call) && editedText(*call.window);
 }
 Failure insert(CommandCall &call, const Text &text) {
-    if (EditRecord *typed = editedText(*call.window)) typed->QTEInsert(text);
+    if (EditRecord *typed = textToReplace(*call.window)) typed->QTEInsert(text);
     call.window->refresh();
     return {};
 }

@@ -70,6 +70,7 @@ public:
     void orderTabs();
     void focusTools();
     EditRecord *text() { return m_text.get(); }
+    EditRecord *textToReplace();
     bool hasTyped() const { return m_text && m_text->QTECopyData() != m_textBefore; }
     void editText(int id, const MousePress *press);
 
@@ -141,7 +142,8 @@ private:
     void typeNew(Rect16 rect);              // in points; as wide as its text unless drawn wider
     void placeText(StyledText text);        // where its object is now, at this zoom
     bool textKey(const KeyPress &key);
-    void followCaret(); // for the spelling, which hears of no click and no command
+    int storeText(EditRecord &text); // in its object, which is answered; 0: there is none
+    void followCaret();              // for the spelling, which hears of no click and no command
 
     bool tabKey(const KeyPress &key);
     void clickTab(Point16 at);

@@ -299,6 +299,11 @@ EditRecord *editedText(DocumentWindow &window) {
     return content ? content->text() : nullptr;
 }
 
+EditRecord *textToReplace(DocumentWindow &window) {
+    const std::shared_ptr<DrawContent> content = contentOf(window);
+    return content ? content->textToReplace() : nullptr;
+}
+
 bool hasTyped(DocumentWindow &window) {
     const std::shared_ptr<DrawContent> content = contentOf(window);
     return content && content->hasTyped();

@@ -13,8 +13,11 @@ void orderTabs(DocumentWindow &window);         // by clicking the fields one af
 void focusTools(DocumentWindow &window);        // by keyboard
 EditRecord *editedText(DocumentWindow &window); // that is being typed in layout mode; null for none
 bool hasTyped(DocumentWindow &window);          // something in it
-bool leaveDrawing(DocumentWindow &window);      // all of it is stored; false: the person stays
-void endTextEdit(DocumentWindow &window);       // and store it
+// The same, for who replaces what is selected in it: what was typed until then is stored, and undo goes back
+// to it.
+EditRecord *textToReplace(DocumentWindow &window);
+bool leaveDrawing(DocumentWindow &window); // all of it is stored; false: the person stays
+void endTextEdit(DocumentWindow &window);  // and store it
 bool editText(DocumentWindow &window,
               int id); // of that object, all of it selected; false: it is locked, or gone
 

@@ -693,6 +693,35 @@ TEST_F(LayoutMode, LinesThatAreMovedWithinATextKeepTheirLooks) {
         << "from elsewhere, as what stands there";
 }
 
+// Somebody selects a word, and types over it by mistake.
+TEST_F(LayoutMode, WhatReplacesASelectionIsUndoneByItself) {
+    const struct {
+        const char *what;
+        std::function<void()> replace;
+        const char *text;
+    } cases[] = {{"typed", [&] { designer.type("xy"); }, "Uno xy"},
+                 {"deleted", [&] { designer.key(Qt::Key_Delete); }, "Uno "},
+                 {"cut", [&] { designer.key(Qt::Key_X, Qt::ControlModifier); }, "Uno "},
+                 {"pasted", [&] { designer.key(Qt::Key_V, Qt::ControlModifier); }, "Uno Tre"},
+                 {"inserted", [&] { designer.choose(Do::InsertMenu, 22); }, "Uno ::"}};
+    for (const auto &[what, replace, text] : cases) {
+        SCOPED_TRACE(what);
+        Parts other;
+        other.put("TEXT", "Tre");
+        copyParts(other);
+        editor().tool = Tool::Text;
+        designer.clickAt(at(200, 60));
+        designer.type("Uno due");
+        designer.key(Qt::Key_Left, Qt::ControlModifier | Qt::ShiftModifier);
+        replace();
+        EXPECT_EQ(editedText(designer.window())->QTEGetText(), text);
+        designer.key(Qt::Key_Z, Qt::ControlModifier);
+        ASSERT_EQ(layout().objects.size(), 3u);
+        EXPECT_EQ(layout().objects[2].data.text.text, "Uno due");
+        designer.key(Qt::Key_Delete);
+    }
+}
+
 TEST_F(LayoutMode, PastesWhereOneClickedLast) {
     Parts text;
     text.put("TEXT", "Uno");

@@ -132,17 +132,23 @@ void DrawContent::endText() {
     followCaret();
     const std::unique_ptr<EditRecord> text = std::move(m_text);
     m_window.refresh();
+    storeText(*text);
+}
+
+int DrawContent::storeText(EditRecord &text) {
     const LaidObject before = std::exchange(m_textObject, {});
-    if (before.id && indexOf(layout(), before.id) < 0) return;
+    if (before.id && indexOf(layout(), before.id) < 0) return 0;
     Document &document = m_window.document();
-    const FieldValue typed = fromEdit(text->QTECopyData(), TextType, before.data.field, document);
+    const FieldValue typed = fromEdit(text.QTECopyData(), TextType, before.data.field, document);
     const StyledText stored = withMergedKeys(document, typed.text);
-    if (stored == before.data.text && (before.id || stored.text.empty())) return;
-    spelling::followTyping(document, *text, Typing::Left);
-    text->QTESetEditDraw(false);
-    text->QTESetSelect(0, EndOfText);
-    const bool roomy = before.id && isRoomy(document, before);
+    if (stored == before.data.text && (before.id || stored.text.empty())) return before.id;
+    spelling::followTyping(document, text, Typing::Left);
+    text.QTESetEditDraw(false);
+    text.QTESetSelect(0, EndOfText);
+    const bool roomy = before.id && isRoomy(document, before),
+               isNew = !before.id || (m_editor.hasMade() && m_editor.selection() == Selection{before.id});
     LaidObject made;
+    int id = 0;
     const bool done = m_editor.change([&](Layout &layout, Selection &selection) {
         const int known = indexOf(layout, before.id);
         if (stored.text.empty() && isBare(before.attributes)) {
@@ -153,8 +159,8 @@ void DrawContent::endText() {
         if (known < 0) layout.objects.push_back(before);
         const int index = known < 0 ? int(layout.objects.size()) - 1 : known;
         LaidObject &object = layout.objects[size_t(index)];
-        takeFormat(document, *text, object.data.field.text);
-        const FieldValue own = fromEdit(text->QTECopyData(), TextType, object.data.field, document);
+        takeFormat(document, text, object.data.field.text);
+        const FieldValue own = fromEdit(text.QTECopyData(), TextType, object.data.field, document);
         object.data.text = withMergedKeys(document, own.text);
         object.data.ownStyles = own.ownStyles;
         made = object;
@@ -171,11 +177,31 @@ void DrawContent::endText() {
         fitText(document, layout, index, !roomy);
         growFor(layout, layout.objects[size_t(index)].rect);
         arrange(layout);
-        if (known < 0) selection = {layout.objects[size_t(index)].id};
+        id = layout.objects[size_t(index)].id;
+        if (known < 0) selection = {id};
     });
-    if (!done || before.id) return;
-    passOn(document, made); // the next text looks like this one
+    if (!done) return 0;
+    if (!isNew) return id;
+    changeDefaults(document, [&](DefaultTextFormat &formats) { // the next text looks like this one
+        formats.text = made.data.field.text;
+    });
     m_editor.noteMade();
+    return id;
+}
+
+EditRecord *DrawContent::textToReplace() {
+    if (!m_text || !m_text->QTEIsSelected() || !hasTyped()) return m_text.get();
+    const auto [from, to] = m_text->QTEGetSelRange();
+    std::unique_ptr<EditRecord> text = std::move(m_text); // storing it would end it
+    const int index = indexOf(layout(), storeText(*text));
+    if (index < 0) return nullptr;
+    m_textObject = layout().objects[size_t(index)];
+    keepBreaks(m_window.document(), m_textObject);
+    m_text = std::move(text);
+    m_text->QTESetSelect(from, to);
+    placeText(m_text->QTECopyData());
+    m_textBefore = m_text->QTECopyData();
+    return m_text.get();
 }
 
 void DrawContent::followCaret() {
@@ -191,9 +217,10 @@ bool DrawContent::textKey(const KeyPress &key) {
     const std::optional<TextKey> typed = fields::textKey(key);
     if (!typed) return false;
     followCaret();
-    m_text->QTEKey(typed->character, typed->modifiers);
     const uint8_t sign = typed->character;
-    const bool moves = (sign >= 0x1C && sign <= 0x1F) || sign == 8 || sign == 0x7F;
+    const bool isArrow = sign >= 0x1C && sign <= 0x1F, moves = isArrow || sign == 8 || sign == 0x7F;
+    if (!isArrow && !textToReplace()) return true; // it could not be stored, which was told
+    m_text->QTEKey(sign, typed->modifiers);
     m_typedTo = m_text->QTEGetSelStart();
     spelling::followTyping(m_window.document(), *m_text, moves ? Typing::Moved : Typing::Typed);
     m_window.refresh();

@@ -137,7 +137,8 @@ Bytes editedPlace(DocumentWindow &window) {
     Bytes place = std::to_string(window.document().id()) + '/' + editor.layout().key;
     for (const int id : editor.selection())
         place += '/' + std::to_string(id);
-    if (editor.selection().empty()) place += " new " + std::to_string(editor.steps());
+    if (editor.selection().empty())
+        place += '/' + std::to_string(editor.layout().lastId + 1); // will be its id
     return place;
 }
 
@@ -200,12 +201,13 @@ Failure copySelected(DocumentWindow &window) {
 
 Failure pasteIntoLayout(DocumentWindow &window) {
     const Parts parts = GetScrap();
-    EditRecord *text = editedText(window);
-    if (!text) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
+    if (!editedText(window)) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
     StyledText typed = styledTextIn(parts);
     if (typed.text.empty()) return Fail::NothingThere;
     if (parts.get(FromPart) != editedPlace(window))
         typed = {typed.text, {}, {}}; // it looks like what stands here
+    EditRecord *text = textToReplace(window);
+    if (!text) return Fail::Stopped;
     text->QTEInsert(typed);
     text->QTESelView();
     window.refresh();
