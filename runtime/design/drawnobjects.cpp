@@ -131,10 +131,11 @@ Add button(const Drawn &drawn) {
     intoPortal(drawn.editor.layout(), box);
     if (!askButton(drawn.document, step) || !drawn.editor.mayReach(box.bottom)) return {};
     return [=](Layout &layout) {
-        growLastPart(layout, box.bottom - layout.height());
         const int index =
             addButton(drawn.document, layout, step.title, box, step.code, step.options, step.parameters);
         layout.objects[size_t(index)].dataKey = step.name;
+        fitText(drawn.document, layout, index - 1); // it has room for its title
+        growLastPart(layout, layout.objects[size_t(index) - 1].rect.bottom - layout.height());
         return index;
     };
 }

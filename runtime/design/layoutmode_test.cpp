@@ -293,6 +293,33 @@ TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
     EXPECT_TRUE(isBold(4));
 }
 
+// Coloured, say. But other objects are not centred as its title is, which has room at the right.
+TEST_F(LayoutMode, OnlyWhatIsDoneToANewButtonIsDoneForLaterObjects) {
+    editor().tool = Tool::Button;
+    {
+        dialogs::User user(
+            {[] { QTest::keyClick(dialogs::item(3), Qt::Key_Down); },
+             [] {
+                 qobject_cast<QLineEdit *>(dialogs::item(4))->setText("Elenco di tutti i clienti di Bologna");
+             },
+             [] { dialogs::click(1); }});
+        designer.drag(at(198, 60), at(240, 80));
+    }
+    ASSERT_EQ(layout().objects.size(), 5u);
+    EXPECT_EQ(rect(4).left, 198);
+    EXPECT_EQ(rect(4).right, rect(3).right);
+    EXPECT_GE(rect(3).width(), widthFor(designer.document(), layout().objects[3].data.text.text,
+                                        layout().objects[3].data.field.text) -
+                                   2);
+    const DefaultTextFormat before = defaultFormats(designer.document());
+    designer.choose(Do::FillColourMenu, 5);
+    designer.choose(Do::StyleMenu, 2);
+    const DefaultTextFormat now = defaultFormats(designer.document());
+    EXPECT_TRUE(now.text.face & Face::Bold);
+    EXPECT_EQ(now.text.flags, before.text.flags);
+    EXPECT_EQ(now.objects, before.objects);
+}
+
 // The menu bar flashes for a misspelled word.
 TEST_F(LayoutMode, SpellingIsCheckedWhileTextsAreTyped) {
     struct Flashes : QObject {
@@ -968,6 +995,20 @@ TEST_F(LayoutMode, TextsOfButtonsAndGroupsCanBeChanged) {
     designer.key(Qt::Key_Escape);
     EXPECT_EQ(textOf(6), "Uno e due");
     EXPECT_GE(layout().objects[size_t(indexOf(layout(), group))].rect.right, rect(6).right);
+
+    // With the text tool too. Only to the right, or the button would leave the row of a portal.
+    const size_t count = layout().objects.size();
+    for (const auto &[place, index] : {std::pair(at(250, 112), 3), {at(205, 160), 6}}) {
+        editor().tool = Tool::Text;
+        designer.clickAt(place);
+        designer.key(Qt::Key_A, Qt::ControlModifier);
+        designer.type("Torna all'elenco di tutti i clienti");
+        designer.key(Qt::Key_Escape);
+        EXPECT_EQ(layout().objects.size(), count);
+        EXPECT_EQ(textOf(size_t(index)), "Torna all'elenco di tutti i clienti");
+        EXPECT_EQ(rect(index).left, 200);
+        EXPECT_GT(rect(index).right, 300);
+    }
 }
 
 TEST_F(LayoutMode, ToolsAreReachedByKeyboard) {

@@ -47,9 +47,11 @@ void DrawContent::drawNew(const MousePress &press) {
     if (points(press.at).v >= layout().height() || points(press.at).v < 0)
         return SysBeep(); // beside the paper
     if (tool == Tool::Text)
-        if (const std::optional<Block> block = blockAt(press.at);
-            block && layout().objects[size_t(block->last)].kind == LayoutObject::TextObject)
-            return editText(idOf(layout(), *block), &press);
+        if (const std::optional<Block> block = blockAt(press.at)) {
+            const int text = block->first == block->last ? block->last : textIn(*block, press);
+            if (text >= 0 && layout().objects[size_t(text)].kind == LayoutObject::TextObject)
+                return editText(layout().objects[size_t(text)].id, &press);
+        }
     m_editor.select({});
     const GraphicAttributes look = defaultFormats(m_window.document()).objects;
     const TextFormat lines = tool == Tool::Text ? defaultFormats(m_window.document()).text : TextFormat();

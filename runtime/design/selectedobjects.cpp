@@ -57,6 +57,14 @@ std::optional<LaidObject> sampleFor(Document &document, Fits fits) {
     return {};
 }
 
+// The same change is made to what new objects get: all else of it stays.
+void changeUsual(Document &document, LaidObject sample, const std::function<void(LaidObject &)> &use) {
+    changeDefaults(document, [&](DefaultTextFormat &formats) {
+        use(sample);
+        take(formats, sample);
+    });
+}
+
 bool hasLook(const LaidObject &object) {
     return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd &&
            object.kind != LayoutObject::Inert;
@@ -153,11 +161,8 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
                    const std::function<void(LaidObject &)> &use) {
     if (editor.finish) editor.finish(); // a new text is selected then
     if (editor.selection().empty()) {
-        if (std::optional<LaidObject> sample = sampleFor(document, fits))
-            changeDefaults(document, [&](DefaultTextFormat &formats) {
-                use(*sample);
-                take(formats, *sample);
-            });
+        if (const std::optional<LaidObject> sample = sampleFor(document, fits))
+            changeUsual(document, *sample, use);
         if (editor.redraw) editor.redraw(); // the palette shows them
         return;
     }
@@ -187,14 +192,10 @@ void changeFormats(Editor &editor, Document &document, Fits fits,
         growFor(layout, lowest);
     });
     if (fresh && last) {
-        passOn(document, *last);
+        changeUsual(document, sampleOf(defaultFormats(document), last->kind, last->dataType), use);
         editor.noteMade();
     }
     if (locked) questions().report({Fail::ObjectsLocked, {}, {}});
-}
-
-void passOn(Document &document, const LaidObject &object) {
-    changeDefaults(document, [&](DefaultTextFormat &formats) { take(formats, object); });
 }
 
 // `change` may enter new fonts.

@@ -15,12 +15,11 @@ bool isRoomy(Document &document, const LaidObject &text);
 std::optional<LaidObject> formatsOf(const Editor &editor, Document &document, Fits fits);
 void eachFormat(const Editor &editor, Document &document, Fits fits,
                 const std::function<void(const LaidObject &)> &use);
-// One action. Locked ones stay as they are, which is told. Texts take the room that they need then. An object
-// that has just been made passes its formats on to later ones.
+// One action. Locked ones stay as they are, which is told. Texts take the room that they need then. What
+// is done to an object that has just been made is done for later ones too.
 void changeFormats(Editor &editor, Document &document, Fits fits,
                    const std::function<void(LaidObject &)> &use);
 
-void passOn(Document &document, const LaidObject &object); // its formats to new objects
 void changeDefaults(Document &document, const std::function<void(DefaultTextFormat &)> &change);
 
 void nameFor(const Editor &editor,

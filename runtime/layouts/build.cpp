@@ -41,6 +41,8 @@ NumberFormat plainNumbers(const IntlFormats &formats) {
     return format;
 }
 
+} // namespace
+
 DefaultTextFormat programFormats(Document &document) {
     const IntlFormats &formats = document.formats();
     const IntlNames &names = document.names();
@@ -66,8 +68,6 @@ DefaultTextFormat programFormats(Document &document) {
     all.objects = {2, 1, Black, 1, 0, White};
     return all;
 }
-
-} // namespace
 
 DefaultTextFormat defaultFormats(Document &document) {
     DefaultTextFormat formats;
@@ -264,6 +264,19 @@ void keepBreaks(Document &document, LaidObject &object) {
     if (mayBreak || measureText(box, least, look, true).lines > own.lines) object.textFlags |= Wraps;
 }
 
+// Of the button that an object belongs to; else that of the paper.
+static int leftOfButton(const Layout &layout, int index) {
+    int depth = 0;
+    for (size_t i = size_t(index) + 1; i < layout.objects.size(); ++i) {
+        const LayoutObject &object = layout.objects[i];
+        if (object.kind == LayoutObject::GroupBegin) ++depth;
+        if (object.kind != LayoutObject::GroupEnd) continue;
+        if (depth == 0 && object.stepCode) return object.rect.left;
+        depth = std::max(0, depth - 1);
+    }
+    return 0;
+}
+
 void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
     LayoutObject &object = layout.objects[size_t(index)];
     const ObjectData &data = layout.objects[size_t(index)].data;
@@ -280,10 +293,12 @@ void fitText(Document &document, Layout &layout, int index, bool mayShrink) {
         height = std::max(height, rect.height());
     }
     object.textFlags = uint16_t((object.textFlags & ~ManyLines) | (needed.lines > 1 ? ManyLines : 0));
-    // The edge, or the middle, that the text leans on stays.
-    if (look.alignment == JustRight) rect.left = int16_t(std::max(0, rect.right - width));
+    // The edge, or the middle, that the text leans on stays. But a title that stuck out at the left would
+    // take its button out of a portal's row, and that would work on another record.
+    const int least = std::min<int>(rect.left, leftOfButton(layout, index));
+    if (look.alignment == JustRight) rect.left = int16_t(std::max(least, rect.right - width));
     if (look.alignment == JustCentre)
-        rect.left = int16_t(std::max(0, rect.left + (rect.width() - width) / 2));
+        rect.left = int16_t(std::max(least, rect.left + (rect.width() - width) / 2));
     rect.right = int16_t(std::min(rect.left + width, Widest));
     rect.bottom = int16_t(std::min(rect.top + height, Highest));
     if (quarter) {
