@@ -1,7 +1,10 @@
 #include "platform/printers/queue_test.h"
+#include "runtime/commands/fieldrows.h"
 #include "runtime/design/designer_test.h"
+#include "runtime/design/fieldoptions.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
+#include "runtime/design/selectedobjects.h"
 #include "runtime/design/transfer.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
@@ -370,9 +373,15 @@ TEST(Design, ListsOfFieldsStandInColumnsThatHoldTheirNames) {
     }
 }
 
+// Drawn last, it is what new texts look like.
+void drawHeading(Document &document) {
+    changeDefaults(document, [](DefaultTextFormat &formats) { formats.text.size = 48; });
+}
+
 TEST(Design, ALongLetterHasRoomOnItsLayout) {
     Designer designer(
         "field Nome text\nlayout Scheda\n  body 300\nrecord\n  Nome: Anna\nrecord\n  Nome: Bruno\n");
+    drawHeading(designer.document());
     const auto make = [&](const QString &text) {
         User user({[] { click(10); }, [] { click(1); },
                    [&] { qobject_cast<QPlainTextEdit *>(item(12))->setPlainText(text); }, [] { click(1); }});
@@ -387,6 +396,7 @@ TEST(Design, ALongLetterHasRoomOnItsLayout) {
     const Layout merged = make("Gentile <<Nome>>,\na presto");
     ASSERT_EQ(merged.objects.size(), 1u);
     const LaidObject &letter = merged.objects[0];
+    EXPECT_EQ(letter.data.field.text.size, programFormats(designer.document()).text.size);
     EXPECT_GT(letter.rect.height(), 40 * letter.data.field.text.lineHeight) << "for values of many lines";
     EXPECT_LT(letter.rect.bottom, merged.height());
 
@@ -406,6 +416,7 @@ TEST(Design, ALongLetterHasRoomOnItsLayout) {
 
 TEST(Design, LabelsFitThePaper) {
     Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
+    drawHeading(designer.document());
     using dialogs::click;
     using dialogs::item;
     const auto type = [](int number, const char *text) {
@@ -430,6 +441,7 @@ TEST(Design, LabelsFitThePaper) {
     };
     const Layout sheet = make({[] { click(1); }});
     EXPECT_EQ(sheet.header.columns, 3);
+    EXPECT_EQ(sheet.objects[0].data.field.text.size, programFormats(designer.document()).text.size);
     EXPECT_TRUE(sheet.header.flags & FixedMargins);
     EXPECT_EQ(842 - sheet.header.margins.top - sheet.header.margins.bottom, 7 * sheet.height());
     const Layout own = make({[] { click(11); }, [] { click(1); }});

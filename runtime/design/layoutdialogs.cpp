@@ -148,14 +148,23 @@ void addList(Document &document, Layout &layout, const std::vector<CatalogKey> &
     layout.header.flags |= ListView;
 }
 
+// It looks the same whatever was drawn in this file before: it has to fit a label, and a page.
+int addMerged(Document &document, Layout &layout, const Text &text, const Rect16 &box) {
+    const DefaultTextFormat formats = programFormats(document);
+    const int index = addText(document, layout, text, box, formats.text);
+    LaidObject &object = layout.objects[size_t(index)];
+    object.textFlags |= Wraps;
+    FieldFormat &values = object.data.field;
+    values.number = formats.number, values.date = formats.date, values.time = formats.time;
+    return index;
+}
+
 bool addLabels(Document &document, Layout &layout) {
     constexpr int Edge = 8;
     const std::optional<Rect16> label = askLabels(document, layout);
     const std::optional<Text> text = label ? askMerged(document) : std::nullopt;
     if (!text) return false;
-    const int object =
-        addText(document, layout, *text, insetRect(*label, Edge, Edge), defaultFormats(document).text);
-    layout.objects[size_t(object)].textFlags |= Wraps;
+    addMerged(document, layout, *text, insetRect(*label, Edge, Edge));
     return true;
 }
 
@@ -168,8 +177,7 @@ bool addLetter(Document &document, Layout &layout) {
     layout.parts[size_t(body)].flags |= BreaksBefore; // on larger paper too each has its own sheet
     // As high as the page: values may have any number of lines, and what follows them is not to be cut off.
     const Rect16 box{Edge, Edge, int16_t(std::min(500, page.width())), int16_t(layout.height() - Edge)};
-    const int object = addText(document, layout, *text, box, defaultFormats(document).text);
-    layout.objects[size_t(object)].textFlags |= Wraps;
+    const int object = addMerged(document, layout, *text, box);
     fitText(document, layout, object);
     growLastPart(layout, layout.objects[size_t(object)].rect.bottom - layout.height());
     return true;
