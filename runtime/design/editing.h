@@ -95,6 +95,8 @@ inline const GraphicAttributes &boxOf(const LaidObject &object) {
 // outwards, a field with its repetitions; strokes keep their direction.
 void followLine(Layout &layout, int index, const LaidObject &before);
 
+int roomForLines(
+    const LaidObject &field); // from the first line's top to the last one's end, in one repetition
 // Each repetition stays as large as it was; as many as a layout has room for.
 void showRepetitions(LaidObject &object, int count, bool across);
 

@@ -13,6 +13,7 @@ namespace {
 
 using dialogs::Dialog;
 constexpr int Ok = 1;
+constexpr uint16_t InTheMiddle = 0x0080; // of its box, in a text format's flags
 
 bool isPrinted(const LaidObject &object) {
     return object.kind != LayoutObject::GroupBegin && object.kind != LayoutObject::GroupEnd;
@@ -173,7 +174,7 @@ bool askDisplay(Editor &editor, Document &document) {
             if (anew && offers && !withList && dialog.choice(Values) == 0) dialog.setChoice(Values, 1);
             dialog.enable(Values, may && !lists.empty());
             dialog.enable(Other, may);
-            dialog.enable(EditList, may);
+            dialog.enable(EditList, may && style != CheckBoxes && style != RadioButtons);
             dialog.enable(Ok, !anew || !offers || !withoutList || dialog.choice(Values) > 0);
         }))
         return false;
@@ -207,7 +208,13 @@ bool askPrinting(Editor &editor, Document &document) {
         });
     items.box(
         Up, [](auto &object) { return bool(object.options & SlidesUp); },
-        [](auto &object, bool on) { // the other two say how
+        [](auto &object, bool on) {
+            // What stands in the middle leaves no room below it that could be closed up.
+            const bool begins = on && !(object.options & SlidesUp);
+            TextFormat &text = object.data.field.text;
+            if (begins && isField(object) && roomForLines(object) >= 2 * text.lineHeight)
+                text.flags &= uint16_t(~InTheMiddle);
+            // The other two say how.
             object.options = uint16_t(on ? object.options | SlidesUp
                                          : object.options & ~(SlidesUp | SlidesByAbove | ShrinksPart));
         });

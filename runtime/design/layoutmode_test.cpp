@@ -1059,6 +1059,43 @@ TEST_F(LayoutMode, DrawnFieldsHoldALine) {
     }
 }
 
+TEST_F(LayoutMode, BoxesOfOneLineGrowWithTheirFont) {
+    const auto line = [&] { return int(layout().objects[0].data.field.text.lineHeight); };
+    const auto setSize = [&](int16_t size) {
+        CharStyle style;
+        style.text.size = size;
+        ASSERT_EQ(textTarget(&designer.window()).setStyle(StyleSize, style), 0);
+    };
+    for (const auto &[higher, grows] : {std::pair(6, true), {20, false}}) { // new files have them 6 higher
+        const int height = line() + higher;
+        editor().change([&](Layout &layout, Selection &selection) {
+            layout.objects[0].rect.bottom = int16_t(layout.objects[0].rect.top + height);
+            selection = {layout.objects[0].id};
+        });
+        setSize(24);
+        EXPECT_EQ(rect(0).height(), grows ? line() + 6 : height);
+        setSize(12);
+    }
+}
+
+// What stands in the middle of its box leaves no room below it.
+TEST_F(LayoutMode, FieldsOfSeveralLinesThatCloseUpBeginAtTheTop) {
+    constexpr uint16_t InTheMiddle = 0x0080;
+    for (const auto &[height, stays] : {std::pair(18, true), {80, false}}) {
+        editor().change([height = height](Layout &layout, Selection &selection) {
+            LaidObject &field = layout.objects[1];
+            field.rect.bottom = int16_t(field.rect.top + height);
+            field.data.field.text.flags |= InTheMiddle;
+            field.options &= uint16_t(~SlidesUp);
+            selection = {field.id};
+        });
+        dialogs::User user({[] { dialogs::click(3); }, [] { dialogs::click(1); }});
+        designer.choose(Do::ObjectPrinting.menu, Do::ObjectPrinting.item);
+        EXPECT_TRUE(layout().objects[1].options & SlidesUp);
+        EXPECT_EQ(bool(layout().objects[1].data.field.text.flags & InTheMiddle), stays);
+    }
+}
+
 // Some fields have no number when all is done: they get one, are left out, or the person goes on.
 TEST_F(LayoutMode, TheQuestionOnTheTabOrderHasThreeAnswers) {
     const auto numbers = [&] {
@@ -1203,6 +1240,24 @@ TEST_F(LayoutMode, AListOfChoicesStaysOne) {
     designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
     EXPECT_TRUE(layout().objects[2].fieldOptions & NoEntry);
     EXPECT_EQ(layout().objects[2].displayStyle, SelectList);
+}
+
+TEST_F(LayoutMode, OnlyMenusAndListsOfferToChangeTheirValues) {
+    for (const auto &[style, offers] : {std::pair(PopupList, true),
+                                        {PopupMenu, true},
+                                        {CheckBoxes, false},
+                                        {RadioButtons, false},
+                                        {SelectList, true}}) {
+        editor().change([style = style](Layout &layout, Selection &selection) {
+            layout.objects[0].displayStyle = style;
+            selection = {layout.objects[0].id};
+        });
+        dialogs::User user({[style = style, offers = offers] {
+            EXPECT_EQ(dialogs::item(10)->isEnabled(), offers) << int(style);
+            dialogs::click(2);
+        }});
+        designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
+    }
 }
 
 // Another layout may be chosen while one is drawn.

@@ -88,6 +88,11 @@ void followLine(Layout &layout, int index, const LaidObject &before) {
     }
 }
 
+int roomForLines(const LaidObject &field) {
+    const int room = field.rotation % 1800 == 0 ? field.rect.height() : field.rect.width();
+    return field.repetitions > 1 ? room / shownRepetitions(field) : room;
+}
+
 void showRepetitions(LaidObject &object, int count, bool across) {
     const int before = shownRepetitions(object);
     Rect16 &rect = object.rect;

@@ -175,13 +175,11 @@ private:
 
     // A field that is one line high stays so.
     static void growWithText(LaidObject &object, int before) {
+        constexpr int Most = 6; // that boxes of one line are higher, as those of new files
         if (object.kind != LayoutObject::Field) return;
         const int count = shownRepetitions(object), by = object.data.field.text.lineHeight - before;
-        const bool upright = object.rotation % 1800 == 0;
-        const int across = upright ? object.rect.height() : object.rect.width();
-        const int one = (object.repetitions > 1 ? across / count : across);
-        if (by == 0 || std::abs(one - before) > 4) return;
-        int16_t &side = upright ? object.rect.bottom : object.rect.right;
+        if (by == 0 || std::abs(roomForLines(object) - before) > Most) return;
+        int16_t &side = object.rotation % 1800 == 0 ? object.rect.bottom : object.rect.right;
         side = int16_t(std::clamp(side + by * (object.repetitions > 1 ? count : 1), 1, WidestLayout));
     }
 
