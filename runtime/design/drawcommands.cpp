@@ -344,9 +344,9 @@ void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at) {
                               {ArrangeMenu, ToBack},
                               {ArrangeMenu, AlignObjects},
                               {ArrangeMenu, ChangePart}};
+    adjustMenus();
     std::vector<Command> offered = objectVerbs(); // the first one is what a double click does
     offered.insert(offered.end(), std::begin(always), std::end(always));
-    adjustMenus();
     Menu menu(PopupMenu, {});
     const bool any = !editor.selection().empty() || editor.part() >= 0 || editedText(window);
     bool lineBefore = true;

@@ -98,6 +98,8 @@ TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
     ASSERT_EQ(all().size(), 2u);
     EXPECT_EQ(text(1), "Prima");
     desktop->run("printf Dopo > \"$1\"");
+    editor().select({});
+    adjustMenus(); // as in a file that has just been opened
     doubleClick(1);
     EXPECT_TRUE(becomes(1, "Dopo"));
     EXPECT_TRUE(all()[1].data.picture->part("EMBO")) << "the editor has it too";

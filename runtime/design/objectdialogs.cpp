@@ -230,6 +230,7 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
             if (text >= 0 && step.title != title) setTitle(document, layout, text, step.title);
         });
     } else if (object.kind == LayoutObject::Graphic) {
+        adjustMenus(); // the verbs are those of the object that was selected before
         if (objectVerbs().empty())
             openFormat(editor, document);
         else
