@@ -5,15 +5,14 @@
 namespace commands {
 namespace {
 
-enum FieldOrder { ByName = 1, ByType = 2, Custom = 3 };
+enum FieldOrder { Creation, ByName, ByType }; // else as their author arranged them
 
-// As its author arranged them.
-std::vector<Bytes> arranged(Document &document) {
+// Their keys count up.
+std::vector<Bytes> asCreated(Document &document) {
     std::vector<Bytes> fields;
-    FileSlot slot = document.read(), order;
-    if (!DBFindPtr(slot, at::FieldOrder, order)) return fields;
-    Text field;
-    for (Bytes key; DBNext(order, key, field);)
+    FileSlot slot = document.read(), entries;
+    if (!DBFindPtr(slot, at::Fields, entries)) return fields;
+    for (Bytes field; DBNextKey(entries, field);)
         fields.push_back(field);
     return fields;
 }
@@ -22,9 +21,8 @@ std::vector<Bytes> arranged(Document &document) {
 
 std::vector<Row> fieldRows(Document &document,
                            const std::function<bool(const FieldDefinition &)> &isOffered) {
-    const int order = windowState(document).fieldOrder; // none: in the order of their creation
-    std::vector<Bytes> fields = order == Custom ? arranged(document) : std::vector<Bytes>();
-    if (fields.empty()) fields = fieldsInOrder(document);
+    const int order = windowState(document).fieldOrder;
+    const std::vector<Bytes> fields = order == Creation ? asCreated(document) : fieldsInOrder(document);
 
     std::vector<std::pair<int, Row>> typed;
     for (const Bytes &field : fields) {

@@ -17,6 +17,7 @@
 #include "runtime/upkeep/leading.h"
 #include "runtime/upkeep/uses.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -159,6 +160,50 @@ TEST(Design, ATypedNameOutlastsAnotherOrderAndIsAskedAboutBeforeACopy) {
     EXPECT_EQ(fields, "Indirizzo 2, Nome 1, Indirizzo copia 2, ");
 }
 
+TEST(Design, ARowThatWasDraggedIsTheOneThatIsDeleted) {
+    Designer designer("field Uno text\nfield Due text\nfield Tre text\nlayout Scheda\n  body 100\n");
+    const auto names = [&] {
+        std::string all;
+        for (const dialogs::Row &row :
+             fieldRows(designer.document(), [](const FieldDefinition &) { return true; }))
+            all += row.cells[0].text + ' ';
+        return all;
+    };
+    const auto drag = [] { // the last one to the top
+        auto *rows = qobject_cast<QAbstractItemView *>(item(7));
+        const auto at = [&](int row) { return rows->visualRect(rows->model()->index(row, 0)).center(); };
+        QTest::mousePress(rows->viewport(), Qt::LeftButton, {}, at(2));
+        QMouseEvent move(QEvent::MouseMove, at(0), rows->viewport()->mapToGlobal(at(0)), Qt::NoButton,
+                         Qt::LeftButton, {});
+        QApplication::sendEvent(rows->viewport(), &move);
+        QTest::mouseRelease(rows->viewport(), Qt::LeftButton, {}, at(0));
+    };
+    constexpr int Delete = 3, Yes = 1, Done = 2;
+    {
+        User user(
+            {[] { QTest::keyClick(item(29), Qt::Key_End); },
+             [] { item(7)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); }, drag,
+             [&] {
+                 EXPECT_EQ(names(), "Tre Uno Due ");
+                 click(Delete);
+             },
+             [] { click(Yes); }, drag, [] { QTest::keyClick(item(29), Qt::Key_Home); }, [] { click(Done); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    EXPECT_EQ(names(), "Uno Due ") << "in the order in which they were made";
+}
+
+TEST(Design, WhoWantsAnotherValueInPlaceOfALookupTypesItAtOnce) {
+    Designer designer(
+        "field Nome text\nlayout Scheda\n  body 100\nrelationship Stessi\n  match Nome = Nome\n");
+    FieldEntry entry;
+    User user({[] { item(5)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
+               [] { QTest::keyClick(dialogs::front()->windowHandle(), Qt::Key_U, Qt::AltModifier); },
+               [] { QTest::keyClicks(dialogs::front()->focusWidget(), "nessuno"); }, [] { click(1); }});
+    ASSERT_TRUE(askLookup(designer.document(), entry));
+    EXPECT_EQ(entry.lookup.otherwise, "nessuno");
+}
+
 TEST(Design, OptionsTakeNoMoreLettersThanTheFileKeeps) {
     Designer designer("field Nome text\nlayout Scheda\n  body 100\n");
     std::vector<std::function<void()>> doings = {
@@ -227,6 +272,19 @@ TEST(Design, NewFieldsJoinTheLayoutDuplicatesToo) {
     ASSERT_EQ(fields.size(), 2u);
     const Layout layout = *loadLayout(designer.document(), designer.window().layout().key);
     EXPECT_EQ(std::ranges::count(layout.objects, fields[1], &LayoutObject::field), 1);
+
+    const QTemporaryDir settings;
+    qputenv("XDG_CONFIG_HOME", QFile::encodeName(settings.path()));
+    QStandardPaths::setTestModeEnabled(false);
+    for (const bool joins : {true, false, true}) { // as it was left
+        User user({[joins] {
+                       EXPECT_EQ(qobject_cast<QCheckBox *>(item(30))->isChecked(), joins);
+                       click(30);
+                   },
+                   [] { click(2); }});
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    QStandardPaths::setTestModeEnabled(true);
 }
 
 // Finds and groups by its values go on.

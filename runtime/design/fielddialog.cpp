@@ -1,10 +1,12 @@
 // Defining the fields of a file. Every button changes the file at once: formulas need the keys of new fields.
+#include "platform/profile/profile.h"
 #include "runtime/commands/fieldrows.h"
 #include "runtime/design/design.h"
 #include "runtime/design/fieldoptions.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/dialogs/names.h"
 #include "runtime/layouts/newfields.h"
+#include "runtime/shell/preferences.h"
 #include "runtime/upkeep/definitions.h"
 #include "runtime/upkeep/needs.h"
 
@@ -28,7 +30,8 @@ enum Item {
     JoinLayout = 30
 };
 constexpr int FieldTemplate = 6000, Texts = 8112;
-constexpr int LongestName = 60, CustomOrder = 3, ConfirmDelete = 3200, SaveChanges = 3501;
+constexpr int LongestName = 60, CustomOrder = 3, JoinSetting = 10008, ConfirmDelete = 3200,
+              SaveChanges = 3501;
 
 struct Type {
     uint8_t kind, dataType;
@@ -56,7 +59,8 @@ int radioOf(const FieldDefinition &definition) {
 
 class FieldDialog {
 public:
-    FieldDialog(Document &document, bool joins) : m_document(document), m_dialog(FieldTemplate) {
+    FieldDialog(Document &document, bool joins)
+        : m_document(document), m_dialog(FieldTemplate), m_joined(joins) {
         std::vector<dialogs::Dialog::Choice> orders;
         for (int i = 1; i <= 4; ++i)
             orders.emplace_back(GetIndString(Texts, i));
@@ -80,9 +84,12 @@ public:
             update();
             const int item = m_dialog.next();
             if (item == Done) {
-                if (leaveField() || dialogs::nobodyThere)
-                    return m_dialog.checked(JoinLayout) ? m_made : std::vector<Bytes>();
-                continue;
+                if (!leaveField() && !dialogs::nobodyThere) continue;
+                const bool joins = m_dialog.checked(JoinLayout);
+                if (joins != m_joined) // so it stays for the next time
+                    Profile::varelo().write(shell::settingsSection(), toQString(GetString(JoinSetting)),
+                                            QString::number(joins));
+                return joins ? m_made : std::vector<Bytes>();
             }
             handle(item);
         }
@@ -124,7 +131,7 @@ private:
         case OrderMenu:
             return setOrder();
         case Fields:
-            if (list().lastAction() == List::Moved) return storeOrder();
+            if (list().lastAction() == List::Moved) storeOrder();
             if (list().selectedKey() == m_field) return;
             const bool byKeys = list().lastAction() == List::None;
             const Bytes next = list().selectedKey();
@@ -301,7 +308,8 @@ private:
 
     Document &m_document;
     dialogs::Dialog m_dialog;
-    Bytes m_field; // the one that name and type belong to; empty: a new one
+    const bool m_joined; // at first: what is made then joins the layout
+    Bytes m_field;       // the one that name and type belong to; empty: a new one
     FieldEntry m_entry;
     std::vector<Bytes> m_made;
 };
@@ -310,7 +318,8 @@ Failure defineFields(CommandCall &call) {
     endTextEdit(*call.window); // its layout may have other objects afterwards
     Document &document = call.window->document();
     // What is added to a label would stand on the next one.
-    std::vector<Bytes> made = FieldDialog(document, !hasLabels(call.window->layout())).run();
+    const bool joins = !hasLabels(call.window->layout()) && shell::isOn(Profile::varelo(), JoinSetting, true);
+    std::vector<Bytes> made = FieldDialog(document, joins).run();
     std::erase_if(made, [&](const Bytes &field) {
         FieldDefinition definition;
         return !GetFieldDefinition(document, field, definition);

@@ -150,6 +150,10 @@ bool askLookup(Document &document, FieldEntry &entry) {
         const int item = dialog.next();
         if (item == CancelButton) return false;
         if (item == Through) showFields();
+        if (item == Otherwise) {
+            dialog.enable(OtherValue);
+            dialog.focus(OtherValue);
+        }
         if (item != OkButton) continue;
         const int way = dialog.radio(Nothing, Otherwise) - Nothing;
         entry.lookup.options = uint8_t((way == 3 ? 4 : way) | (dialog.checked(NotEmpty) ? 0 : 8));

@@ -23,15 +23,6 @@ QString setting(int name) {
     return toQString(GetString(name));
 }
 
-// People may have written it by hand: a number, or a word.
-bool isOn(const Profile &profile, int name) {
-    const QString value = profile.text(settingsSection(), setting(name), {});
-    if (profile.number(settingsSection(), setting(name), 0) != 0) return true;
-    for (int word = FirstYes; word <= LastYes; ++word)
-        if (value.compare(setting(word), Qt::CaseInsensitive) == 0) return true;
-    return false;
-}
-
 void useFlushMinutes(int minutes) {
     databaseServices().flushInterval = minutes * 60 * 60;
 }
@@ -165,6 +156,15 @@ void showFormatsItem() {
 
 QString settingsSection() {
     return toQString(GetString(2075));
+}
+
+bool isOn(const Profile &profile, int name, bool usual) {
+    const QString value = profile.text(settingsSection(), setting(name), {});
+    if (value.isEmpty()) return usual;
+    if (profile.number(settingsSection(), setting(name), 0) != 0) return true;
+    for (int word = FirstYes; word <= LastYes; ++word)
+        if (value.compare(setting(word), Qt::CaseInsensitive) == 0) return true;
+    return false;
 }
 
 // For all programs of the desktop; times in milliseconds.

@@ -3,11 +3,15 @@
 
 #include "runtime/commands/commands.h"
 
+class Profile;
+
 namespace shell {
 using namespace commands;
 using dialogs::Dialog;
 
 QString settingsSection(); // of the program's profile
+// A switch there, by the number of its name. People may have written it by hand: a number, or a word.
+bool isOn(const Profile &profile, int name, bool usual = false);
 
 void loadPreferences(); // at the start; they hold at once
 void addPreferenceCommands();
