@@ -14,6 +14,7 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMimeData>
+#include <QStyle>
 #include <QTabBar>
 #include <QTimer>
 #include <QWindow>
@@ -262,6 +263,10 @@ void Frame::tileWindows() {
         all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left,
                             size.height() * (row + 1) / rows - top);
     }
+}
+
+int Frame::titleHeight() const {
+    return style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8;
 }
 
 void Frame::holdWindows(bool hold) {

@@ -10,6 +10,7 @@
 #include <QGridLayout>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QScreen>
 #include <QTimer>
 
 namespace windows {
@@ -438,11 +439,22 @@ void View::fetchMissed() {
     refresh();
 }
 
+// What a file's window may cover. As the program starts, the desktop may still be about to make its window as
+// large as the screen.
+QRect View::room(const QRect &wanted) const {
+    const QRect now = m_sub->mdiArea()->viewport()->rect();
+    if (!m_frame.isMaximized()) return now;
+    QRect most(QPoint(), m_frame.screen()->availableSize() - (m_frame.size() - now.size()));
+    // From a larger screen: nobody knows yet how high the desktop's title is here.
+    if (!most.contains(wanted)) most.setHeight(most.height() - m_frame.titleHeight());
+    return now | most;
+}
+
 // Files beside each other come back where they were; behind tabs they fill the frame.
 void View::showAtPlace(bool alone) {
     QMdiArea &area = *m_sub->mdiArea();
     const WindowStateRecord state = windowState(m_document);
-    const QRect all = area.viewport()->rect(), kept = toQRect(state.window) & all;
+    const QRect wanted = toQRect(state.window), all = room(wanted), kept = wanted & all;
     const bool placed = !m_frame.isKiosk() && !(state.flags & Maximized) && kept.width() > all.width() / 4 &&
                         kept.height() > all.height() / 4;
     if (alone && placed) area.setViewMode(QMdiArea::SubWindowView);

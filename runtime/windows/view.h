@@ -88,6 +88,7 @@ public:
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;
 
 private:
+    QRect room(const QRect &wanted) const;
     bool leave(Leave how = Leave::Record); // what is edited in this window
 
     void buildControls();
