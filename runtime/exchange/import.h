@@ -59,8 +59,10 @@ Arrangement usualArrangement(Document &document, const ImportSettings &settings,
                              const std::vector<Column> &headings, bool named, const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
+// `overwrites`: the last order, for records that nobody sees before they are replaced, takes only those
+// columns that somebody has taken.
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution, const Bytes &script = {});
+                     bool fromSolution, const Bytes &script = {}, bool overwrites = false);
 
 std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
                               const std::vector<Column> &columns, bool fromSolution);

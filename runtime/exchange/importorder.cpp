@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <map>
 #include <set>
 
 namespace exchange {
@@ -124,15 +125,15 @@ bool areAsThen(Document &document, const std::vector<Column> &headings) {
     return isKnown;
 }
 
-bool isGlobal(Document &document, const Bytes &field) {
+// Takes a new column only from somebody who wants that: one value for all records, or their numbers.
+bool isOwn(Document &document, const Bytes &field) {
     FieldDefinition definition;
     return GetFieldDefinition(document, field, definition) &&
-           definition.storageKind == FieldDefinition::Global;
+           (definition.storageKind == FieldDefinition::Global || definition.options & EntersSerial);
 }
 
 // For a list that may have grown: a column that the last one did not have, or that had no field then, is
-// paired by name, as the first time. What somebody has paired or left out stays so, and so do the values of
-// global fields.
+// paired by name, as the first time. What somebody has paired or left out stays so.
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bool fromSolution) {
     std::vector<FormerRow> rows = formerRows(document);
     rows.resize(std::max(rows.size(), columns.size()));
@@ -153,10 +154,21 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bo
     for (size_t at = 0; at < columns.size(); ++at) {
         const bool mayBeLeftOut = !rows[at].heading && rows[at] == ImportRow{order[at].field, false};
         if (kept[at].field.empty() &&
-            (mayBeLeftOut || leftOut.contains(headingOf(columns[at])) || isGlobal(document, order[at].field)))
+            (mayBeLeftOut || leftOut.contains(headingOf(columns[at])) || isOwn(document, order[at].field)))
             order[at].imports = false;
     }
     return order;
+}
+
+// For records that are replaced: a field that was made since, or stood behind the last column, would be
+// filled with whatever has come there, over what it holds. Orders of former versions tell nothing of columns.
+ImportOrder seenOrder(Document &document) {
+    std::vector<FormerRow> rows = formerRows(document);
+    const auto isSeen = [](const FormerRow &row) { return row.imports && row.heading; };
+    if (std::ranges::none_of(rows, isSeen)) return importOrder(document);
+    for (FormerRow &row : rows)
+        row.imports = isSeen(row);
+    return {rows.begin(), rows.end()};
 }
 
 } // namespace
@@ -203,7 +215,11 @@ ImportOrder importOrder(Document &document, const Bytes &script) {
                         : ImportOrder(rows.begin(), rows.end());
 }
 
+// Columns that this list lacks, and that were left out, stay so when they are there again.
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
+    std::map<Bytes, Text> leftOut;
+    for (const FormerRow &row : formerRows(document))
+        if (!row.imports && row.heading) leftOut.emplace(row.field, *row.heading);
     FileSlot slot = document.lists(), list;
     if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;
@@ -211,7 +227,10 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(order[row].imports) + order[row].field)) return engineFailure();
         if (columns.empty() || (order[row].imports && row >= columns.size())) continue;
-        const Text heading = row < columns.size() ? headingOf(columns[row]) : NoColumn;
+        const auto former = leftOut.find(order[row].field);
+        const Text heading = row < columns.size()      ? headingOf(columns[row])
+                             : former == leftOut.end() ? NoColumn
+                                                       : former->second;
         if (!DBPut(list, key + at::imported::Heading, heading)) return engineFailure();
     }
     return {};
@@ -271,7 +290,7 @@ bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
 }
 
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution, const Bytes &script) {
+                     bool fromSolution, const Bytes &script, bool overwrites) {
     switch (arrangement) {
     case Arrangement::MatchingNames:
         return byNames(document, columns, fromSolution, fieldsByName(document));
@@ -290,7 +309,9 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     // A first record that is the same each time names no column.
     const bool isNamed = mayBeNames(columns) || nameFields(document, columns);
     const bool mayGrow = isNamed && !hasImportOrder(document, script) && areAsThen(document, columns);
-    ImportOrder order = mayGrow ? lastOrder(document, columns, fromSolution) : importOrder(document, script);
+    ImportOrder order = overwrites ? seenOrder(document)
+                        : mayGrow  ? lastOrder(document, columns, fromSolution)
+                                   : importOrder(document, script);
     for (size_t row = 0; row < order.size(); ++row) {
         FieldDefinition definition;
         if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};

@@ -418,12 +418,14 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
         {"Cliente,Eta", "Nome,Anni", "Nota", "Cliente,Eta,Via", "Nome,Anni,-"},
         {"Nome", "Nome,-Studio", "", "Nome,Studio", "Nome,-Studio"}, // one value for all
+        {"Nome", "Nome,-Numero", "", "Nome,Numero", "Nome,-Numero"}, // the records have theirs
         {"Nome,Anni", "Nome,-Anni", "", "Nome,Anni", "Nome,-Anni", true},
         {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via", true},
     };
     for (const auto &[last, paired, made, now, fields, isFormer] : cases) {
         SCOPED_TRACE(std::string(last) + " then " + now);
-        Importing solution(std::string(People) + "field Studio global text\n");
+        Importing solution(std::string(People) +
+                           "field Studio global text\nfield Numero number\n  enter serial 1 by 1\n");
         Document &document = solution.document();
         Action action;
         ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
@@ -459,18 +461,25 @@ TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
 }
 
 TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
-    Importing solution;
-    const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
-                      shorter = solution.put("b.mer", "Nome\nNeri\n");
-    const auto take = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
-        acts.push_back([] { click(1); });
-        User user(acts);
-        solution.import(path);
-        return solution.shown();
-    };
-    EXPECT_EQ(take(whole, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Space)}), "Verdi /");
-    EXPECT_EQ(take(shorter), "Neri /");
-    EXPECT_EQ(take(whole), "Verdi /");
+    const struct {
+        int radio; // adds or replaces
+        const char *whole, *shorter;
+    } cases[] = {{7, "Verdi /", "Neri /"}, {8, "Verdi 30/Bianchi 20/", "Neri 30/Bianchi 20/"}};
+    for (const auto &[radio, shown, shownOfShorter] : cases) {
+        Importing solution;
+        const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
+                          shorter = solution.put("b.mer", "Nome\nNeri\n");
+        const auto take = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+            acts.push_back([radio = radio] { click(radio); });
+            acts.push_back([] { click(1); });
+            User user(acts);
+            solution.import(path);
+            return solution.shown();
+        };
+        EXPECT_EQ(take(whole, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Space)}), shown);
+        EXPECT_EQ(take(shorter), shownOfShorter);
+        EXPECT_EQ(take(whole), shown);
+    }
 }
 
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
@@ -581,6 +590,47 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
+    }
+}
+
+// What nobody has seen beside a column would overwrite what stands there.
+TEST(Import, AScriptThatReplacesFillsNoFieldsBesideNewColumns) {
+    const struct {
+        bool marksLast; // "Anni", which stands behind the columns
+        const char *seen, *later, *shown, *note;
+    } cases[] = {
+        {true, "", "Nome;Via\nVerdi;41\nNeri;42\n", "Verdi 30/Neri 20/", ""},
+        {false, "", "Nome;Via;Tel;Fax\nVerdi;x;y;z\nNeri;x;y;z\n", "Verdi 30/Neri 20/", ""},
+        {false, "Nome;Via;Nota\nVerdi;x;y\nNeri;x;y\n", "Nome;Via;Nota\nBruni;x;z\nRusso;x;z\n",
+         "Bruni 30/Russo 20/", "z"}, // it came in while a person looked on
+    };
+    for (const auto &[marksLast, seen, later, shown, note] : cases) {
+        SCOPED_TRACE(later);
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        Document &document = solution.document();
+        solution.answers.choices = {1, 1}; // names in the first line
+        const auto replace = [&](const char *list, bool marks) {
+            std::vector<std::function<void()>> acts{[] { click(8); }, [] { click(1); }};
+            const std::initializer_list<std::function<void()>> mark{press(Qt::Key_Home), press(Qt::Key_Down),
+                                                                    press(Qt::Key_Space)};
+            if (marks) acts.insert(acts.begin(), mark);
+            User user(acts);
+            solution.import(solution.put("a.csv", list));
+        };
+        replace("Nome\nRossi\nBianchi\n", marksLast);
+        upkeep::FieldEntry entry;
+        entry.name = "Nota";
+        entry.definition.storageKind = FieldDefinition::Data;
+        entry.definition.dataType = TextType;
+        ASSERT_TRUE(upkeep::changeFields(document, {{{}, entry}}));
+        if (*seen) replace(seen, false);
+        solution.answers.files = {solution.put("a.csv", later)};
+        const User nobody({});
+        solution.run("Subito");
+        EXPECT_EQ(solution.shown(), shown);
+        RecordCursor cursor(document, shownList(document));
+        ASSERT_TRUE(cursor.goTo(1));
+        EXPECT_EQ(getValue(cursor, *findFieldByName(document, "Nota"))->text.text, note);
     }
 }
 

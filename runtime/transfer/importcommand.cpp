@@ -119,14 +119,11 @@ private:
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
         const bool isLast = first == exchange::Arrangement::LastOrder;
-        // New columns overwrite no records by themselves: without names none is new.
-        const std::vector<exchange::Column> nameless(columns().size());
         // What a script names for fields that cannot take it is told.
-        m_order =
-            isLast && exchange::hasImportOrder(m_document, m_script)
-                ? exchange::importOrder(m_document, m_script)
-                : exchange::arranged(m_document, isLast && m_settings.replaces ? nameless : m_source.headings,
-                                     first, m_source.isSolution());
+        m_order = isLast && exchange::hasImportOrder(m_document, m_script)
+                      ? exchange::importOrder(m_document, m_script)
+                      : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution(), {},
+                                           m_settings.replaces);
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
@@ -217,21 +214,14 @@ private:
         if (m_keepsOrder) settings.replaces = exchange::importSettings(m_document).replaces; // belongs to it
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
-        const bool hasNews = !m_isLast || (settings.replaces && bringsNewFields());
-        if (m_keepsOrder || !hasNews) return action.commit();
+        // A button takes columns that are new by their names, but where it replaces records none that is not
+        // stored.
+        if (m_keepsOrder || (m_isLast && !settings.replaces)) return action.commit();
         std::vector<exchange::Column> headings = m_source.headings;
         for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
             if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
         if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
-    }
-
-    // A button that replaces records takes no others than those that are stored.
-    bool bringsNewFields() const {
-        const exchange::ImportOrder last = exchange::importOrder(m_document);
-        return std::ranges::any_of(m_order, [&](const exchange::ImportRow &row) {
-            return row.imports && std::ranges::count(last, row) == 0;
-        });
     }
 
     Failure fill() {
