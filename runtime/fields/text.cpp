@@ -13,7 +13,7 @@ namespace fields {
 namespace {
 
 constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
-constexpr Colour FrameColour = 0xB06A2C;
+constexpr Colour FrameColour = 0xB06A2C, DarkGround = 0x484848;
 constexpr int AllStyles = StyleFont | StyleFace | StyleSize | StyleColour;
 
 std::function<void(Typing)> typingFollower;
@@ -23,8 +23,12 @@ bool covers(const Rect16 &outer, const Rect16 &inner) {
            outer.bottom >= inner.bottom;
 }
 
+bool isNearlyWhite(Colour colour) {
+    return !IsDarkColour(DarkenColour(colour, 0x60));
+}
+
 // What is seen behind a field without a fill of its own: a shape that it lies on, the portal's row or the
-// part.
+// part. Light letters on a light ground stand on a picture, and would be lost without it.
 EditInfo background() {
     Edit &e = edit();
     const Layout &layout = e.host->layout();
@@ -39,8 +43,9 @@ EditInfo background() {
     info.scrolling = hasScrollBar();
     const auto fill = [&](int pattern, Colour colour) {
         if (pattern <= 1) return false;
-        info.colour = colour;
-        info.pattern = Patterns::Black; // all of it in this colour
+        const Ink ink = inkOf(pattern, colour);
+        info.colour = ink.colour;
+        info.pattern = ink.pattern;
         return true;
     };
     if (fill(e.format().box.fillPattern, e.format().box.fillColour)) return info;
@@ -58,6 +63,8 @@ EditInfo background() {
             fill(below.attributes.fillPattern, below.attributes.fillColour);
         }
     }
+    constexpr int Solid = 2;
+    if (isNearlyWhite(info.colour) && isNearlyWhite(e.format().text.colour)) fill(Solid, DarkGround);
     return info;
 }
 

@@ -22,6 +22,14 @@ Colour mix(Colour a, Colour b, double share) {
     return mixed;
 }
 
+// What a pattern comes to from afar.
+Colour tintOf(int pattern, Colour colour) {
+    int set = 0;
+    for (const uint8_t row : GetIndPattern(128, pattern))
+        set += std::popcount(row);
+    return mix(colour, White, set / 64.0);
+}
+
 int corner(const Rect16 &rect, double zoom) {
     return toUnits(std::min(rect.width(), rect.height()) < toUnits(36, zoom) ? 10 : 16, zoom);
 }
@@ -33,13 +41,8 @@ bool turned(const LayoutObject &object) {
 } // namespace
 
 Ink inkOf(int pattern, Colour colour) {
-    if (pattern == 2) return {Patterns::Black, colour};
-    const Pattern dots = GetIndPattern(128, pattern);
-    if (pattern >= FirstLinePattern) return {dots, colour};
-    int set = 0;
-    for (const uint8_t row : dots)
-        set += std::popcount(row);
-    return {Patterns::Black, mix(colour, White, set / 64.0)};
+    if (pattern >= FirstLinePattern) return {GetIndPattern(128, pattern), colour};
+    return {Patterns::Black, tintOf(pattern, colour)};
 }
 
 void fillGround(Canvas &canvas, const LayoutPart &part, const Rect16 &rect) {
@@ -274,8 +277,8 @@ void Painter::portal(const Object &o) {
 // From and to: the part of the whole that is seen. All of it: there is nothing to scroll.
 void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to) {
     Saver saver(m_canvas);
-    const Colour ground =
-        look.fillPattern > 1 && look.fillColour != White ? LightenColour(look.fillColour, 12) : 0xF7F5F4;
+    const Colour fill = look.fillPattern > 1 ? tintOf(look.fillPattern, look.fillColour) : White,
+                 ground = fill == White ? Colour(0xF7F5F4) : LightenColour(fill, 12);
     m_canvas.penNormal();
     m_canvas.foreColor(ground);
     m_canvas.paintRect(strip);

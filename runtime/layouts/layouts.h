@@ -314,6 +314,13 @@ void drawRecord(Canvas &canvas, const Layout &layout, const RecordCursor &cursor
 void drawPart(Canvas &canvas, const Layout &layout, int part, const RecordCursor &cursor,
               const DrawSettings &settings);
 void drawRecord(Canvas &canvas, const Layout &layout, Source &source, const DrawSettings &settings);
+// A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen
+// today.
+struct Ink {
+    Pattern pattern = Patterns::Black;
+    Colour colour = Black;
+};
+Ink inkOf(int pattern, Colour colour);
 void fillGround(Canvas &canvas, const LayoutPart &part,
                 const Rect16 &rect); // as the part has it; maybe not at all
 void drawPart(Canvas &canvas, const Layout &layout, int part, Source &source, const DrawSettings &settings);

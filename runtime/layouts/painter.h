@@ -18,14 +18,6 @@ Rect16 repetitionBox(const LayoutObject &object, const FieldFormat &format, int 
 
 PortalRows rowsOf(const LayoutObject &portal, const PortalFormat &format);
 
-// A stored pattern in its colour. Patterns of single dots become even tints: dots are too small to be seen
-// today.
-struct Ink {
-    Pattern pattern = Patterns::Black;
-    Colour colour = Black;
-};
-Ink inkOf(int pattern, Colour colour);
-
 inline Canvas::Pen squarePen(int size, const Pattern &pattern = Patterns::Black, bool hairline = false) {
     return {{}, {int16_t(size), int16_t(size)}, Mode::Copy, pattern, hairline};
 }

@@ -147,6 +147,39 @@ TEST(Typing, TabGoesThroughTheFieldsAndStoresWhatWasTyped) {
     EXPECT_EQ(program.value("Sconto"), "7");
 }
 
+TEST(Typing, TheGroundOfAFieldStaysAsItIsSeenBesideItsLetters) {
+    Program program(R"(
+field Nome text
+field Titolo text
+layout Scheda
+  body 100
+    field Nome 10 10 200 18
+    field Titolo 10 40 200 18 colour white
+record
+  Nome: a
+)");
+    {
+        Layout layout = program.window().layout();
+        GraphicAttributes &box = layout.objects[size_t(program.object("Nome"))].data.field.box;
+        box.fillPattern = 9; // a few dots of black
+        box.fillColour = Black;
+        Action action;
+        ASSERT_FALSE(saveLayout(program.document(), layout));
+        ASSERT_FALSE(action.commit());
+    }
+    program.restart();
+    const auto ground = [&](const char *field) {
+        const Rect16 box = program.window().placeOf({program.object(field), 1, 1});
+        const QImage seen = program.window().window().widget()->grab().toImage();
+        return seen.pixelColor(box.left + box.width() * 3 / 4, box.top + box.height() / 2);
+    };
+    const QColor before = ground("Nome");
+    program.click("Nome");
+    EXPECT_EQ(ground("Nome"), before);
+    program.click("Titolo");
+    EXPECT_LT(ground("Titolo").lightness(), 128) << "its letters are for a picture";
+}
+
 TEST(Typing, TabLeadsBehindNotesAndSelectsShortTextsAndCriteria) {
     Program program(R"(
 field Nome text
