@@ -219,7 +219,7 @@ void Pages::State::fillBody() {
         // The last total stays with what it sums up.
         const Piece *after = flow->peek();
         const bool isTotal = after && layout.parts[size_t(after->part)].kind == TrailingGrandSummary;
-        if (breaksAfter(piece.part) && !isTotal) break;
+        if (breaksAfter(piece.part) && !isTotal && !nextColumn()) break;
     }
     ended = flow->peek() == nullptr;
 }
@@ -239,8 +239,13 @@ bool Pages::State::startsHere(const Piece &piece) {
     const bool inColumns = has(InColumns), down = inColumns && has(ColumnsDown);
     if (inColumns && !down && !isBody) endRow();
     if (part.flags & BreaksBefore) {
-        if (position != body.top) return false;
-        if (part.flags & RestartsNumbers) pages.back().number = options.firstNumber;
+        if (position != body.top) return nextColumn() && startsHere(piece);
+        if (part.flags & RestartsNumbers) {
+            if (columnNow > 1) // the page has begun with others
+                restarts = true;
+            else
+                pages.back().number = options.firstNumber;
+        }
     }
     const int high = measure(piece, shape), room = body.bottom - position;
     if (position != body.top) {

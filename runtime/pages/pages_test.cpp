@@ -211,6 +211,25 @@ layout L columns 2 down
 )",
          {},
          {"a|c\nb|d"}},
+        {"groups that begin the next column, and the next page behind the last one",
+         R"(
+layout L columns 2 down
+  leading summary by Mese 10 new page before restart page numbers
+  body 20
+    field Nome 0 0 60 14
+  footer 20
+    text "##" 0 0 60 14
+)",
+         {"Mese"},
+         {"c|a\nb\n1", "d\n1"}},
+        {"a column for each two records",
+         R"(
+layout L columns 2 down
+  body 10 new page after 2
+    field Nome 0 0 60 10
+)",
+         {},
+         {"a|c\nb|d"}},
     };
     for (const Case &each : cases) {
         SCOPED_TRACE(each.what);
