@@ -101,7 +101,9 @@ void Painter::object(int index, Source *source, Source &base, int portal, int ro
     if (closed && portal < 0 && !move(o)) return;
     const Rect16 rect = units(o.object.rect);
     const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
-    if (!m_seen.intersects(toQRect(insetRect(rect, -around, -around)))) return;
+    const bool merges = stored.kind == LayoutObject::TextObject && stored.textFlags & Merges;
+    const int beside = merges ? WidestPart : around; // long values go on there
+    if (!m_seen.intersects(toQRect(rect).adjusted(-beside, -around, beside, around))) return;
     if (!turned(stored)) return content(o);
 
     if (!isHere(rect)) return;

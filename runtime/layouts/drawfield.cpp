@@ -221,14 +221,16 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
     look.cuts = value->type == TextType;
     if (object.displayStyle == PopupMenu) look.vertical = 1;
     if (value->type != TextType) {
-        // A number that does not fit must not be taken for another one. It is the same one at every zoom.
+        // What does not fit must not be taken for another number, or another day. It is the same one at every
+        // zoom.
         Rect16 room = repetitionBox(object, format, number);
         if (object.displayStyle == PopupMenu) room = besideArrow(room, 1);
         const TextStyle style = charStyle(format.text, document, 1).text;
         const bool oneLine = room.height() < 2 * style.size;
         look.wraps = !oneLine;
         const auto fits = [&] { return textWidth(style, shown.text.text) <= room.width(); };
-        if (value->type == NumberType && oneLine && !m_settings.findMode && !fits()) {
+        const bool isCut = oneLine && !m_settings.findMode && !fits();
+        if (isCut && value->type == NumberType) {
             // Digits behind the comma may go where the format asks for none. A number as it was entered has
             // no format, whatever is left of an earlier one; its unit goes first.
             const bool isAsEntered = used.number.flags & NumberFormat::AsEntered;
@@ -241,8 +243,8 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
                 used.number.decimals = int16_t(decimals);
                 shown = show(*value, used, document, m_settings.zoom);
             }
-            if (!fits()) shown.text.text = "?";
         }
+        if (isCut && !fits()) shown.text.text = "?";
         // Fonts do not grow evenly with it.
         TextStyle &zoomed = look.style.text;
         while (oneLine && zoomed.size > 1 && fits() && textWidth(zoomed, shown.text.text) > box.width())

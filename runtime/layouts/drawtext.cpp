@@ -135,7 +135,8 @@ void drawText(Canvas &canvas, const Rect16 &box, const StyledText &text, const T
         text.text.find('\t') == Text::npos) {
         TextLook line = look;
         line.wraps = false;
-        line.paragraph.reset();
+        if (!text.paras.empty()) line.alignment = text.paras[0].style.alignment;
+        line.paragraph.reset(); // indents would leave no room
         return drawText(canvas, box, firstLine(text, look, box.width()), line);
     }
     if (isPlain(text, look)) {
@@ -204,12 +205,39 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
         if (!value || value->type == ContainerType) return {};
         Shown shown = shownIn(*value, format, document);
         if (shown.negative) {
-            CharStyle coloured = style;
+            const auto behind = std::ranges::upper_bound(stored.styles, int(symbol.at), {}, &StyleRun::start);
+            CharStyle coloured = behind == stored.styles.begin() ? style : std::prev(behind)->style;
             coloured.colour = toRgb(format.number.negativeColour);
             shown.text.styles = {{0, coloured}};
         }
         return shown.text;
     });
+}
+
+// Values may be longer than what stands for them where the layout is drawn. Without room for another line
+// they go on beside their box, as far as the next object.
+Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &box,
+                        const TextLook &look) const {
+    const LaidObject &stored = m_layout.objects[size_t(o.index)];
+    const FontInfo font = fontInfo(look.style.text);
+    const int line = font.ascent + font.descent;
+    const TextSize needed = measureText(box, text, look, false);
+    const int more = needed.width - box.width();
+    const bool hasLines = box.height() >= line + (stored.textFlags & Wraps ? line : needed.height);
+    if (more <= 0 || hasLines || stored.rotation % 3600 != 0) return box;
+    int left = more, right = more;
+    for (const LaidObject &other : m_layout.objects) {
+        if (other.rect.top >= stored.rect.bottom || other.rect.bottom <= stored.rect.top) continue;
+        if (m_settings.printing && other.options & NotPrinted) continue;
+        const int behind = other.rect.left - stored.rect.right, before = stored.rect.left - other.rect.right;
+        if (behind >= 0) right = std::min(right, toUnits(behind, m_settings.zoom));
+        if (before >= 0) left = std::min(left, toUnits(before, m_settings.zoom));
+    }
+    if (look.alignment == JustCentre)
+        left = right = std::min({left, right, (more + 1) / 2});
+    else
+        (look.alignment == JustRight ? right : left) = 0;
+    return toRect16({box.left - left, box.top, box.width() + left + right, box.height()});
 }
 
 void Painter::text(const Object &o) {
@@ -219,6 +247,7 @@ void Painter::text(const Object &o) {
     const StyledText text = mergedText(o, look.style);
     Rect16 rect = units(object.rect), box = units(insetRect(object.rect, 1, 1));
     const bool merges = object.textFlags & Merges, sized = merges && object.textFlags & SizedToText;
+    if (merges && !sized && !m_settings.designed) box = roomFor(text, o, box, look);
     if (sized) {
         const TextSize size = measureText(box, text, look, object.textFlags & Wraps);
         box = toRect16({box.left, box.top, size.width, size.height});

@@ -601,6 +601,42 @@ TEST_F(FullLayout, EditsStandWhereTheTextWasDrawn) {
     }
 }
 
+TEST_F(FullLayout, ValuesInATextHaveTheStyleOfTheirPlace) {
+    SampleRecord sample = record();
+    sample.set(name, NumberType, {"-7"});
+    ObjectData &text = layout.objects[0].data; // "Signor <<Nome>>, record @@"
+    CharStyle small, large;
+    small.text = {1, 8, Face::Plain};
+    large.text = {1, 14, Face::Italic};
+    text.text.styles = {{0, small}, {7, large}};
+    text.field.number.negativeColour = Black;
+    const auto drawn = [&](uint16_t flags) {
+        text.field.number.flags = flags;
+        Canvas canvas(QSize(300, 40));
+        drawRecord(canvas, layout, sample, {});
+        return canvas.image();
+    };
+    EXPECT_EQ(drawn(NumberFormat::ColourNegative), drawn(0));
+}
+
+// Not its indents, which are for texts of several lines.
+TEST(Drawing, ATextOfOneLineHasTheAlignmentOfItsParagraph) {
+    const auto drawn = [](int alignment, ParaRuns paragraphs) {
+        Canvas canvas(QSize(200, 16));
+        TextLook look;
+        look.style.text = {1, 12, Face::Plain};
+        look.alignment = alignment;
+        look.cuts = true;
+        drawText(canvas, canvas.bounds(), {"Anna", {}, std::move(paragraphs)}, look);
+        return canvas.image();
+    };
+    ParaStyle right;
+    right.alignment = JustRight;
+    right.leftIndent = right.rightIndent = toFixed(90);
+    EXPECT_EQ(drawn(JustLeft, {{0, right}}), drawn(JustRight, {}));
+    EXPECT_NE(drawn(JustLeft, {}), drawn(JustRight, {}));
+}
+
 TEST_F(FullLayout, SurvivesDamage) {
     SampleRecord sample = record();
     const Bytes tree = Key({4, 5}) + layout.key;

@@ -134,7 +134,7 @@ StyledText merged(const StyledText &text, const std::function<StyledText(const S
     Pieces pieces(text);
     size_t copied = 0;
     for (size_t at = 0; at + 1 < all.size();) {
-        Symbol symbol{all[at], {}};
+        Symbol symbol{all[at], {}, at};
         size_t end = at + 2;
         bool found = all[at] == all[at + 1] && std::string_view("#@:/|<").find(all[at]) != Text::npos;
         if (found && symbol.code == '/') found = !isAddress(all, at);

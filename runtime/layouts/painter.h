@@ -114,6 +114,7 @@ private:
     void portal(const Object &o);
     void scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to);
     StyledText mergedText(const Object &o, const CharStyle &style);
+    Rect16 roomFor(const StyledText &text, const Object &o, const Rect16 &box, const TextLook &look) const;
 
     Answer<FieldDefinition> definitionOf(const Object &o, const CatalogKey &field);
     Answer<FieldValue> valueOf(const Object &o, const CatalogKey &field);

@@ -21,6 +21,7 @@ StyledText onScreen(const FieldValue &value, const TextFormat &format, Document 
 struct Symbol {
     char code = 0; // '<' a field, '#' the page, '@' the record's number, '/' today, ':' now, '|' the user
     CatalogKey field;
+    size_t at = 0; // in the text
 };
 // The text with its merged values.
 StyledText merged(const StyledText &text, const std::function<StyledText(const Symbol &)> &value);

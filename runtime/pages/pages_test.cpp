@@ -549,6 +549,42 @@ TEST(Pages, ANumberWithWordsLosesAUnitBeforeItIsHidden) {
     }
 }
 
+// The rest of it would be taken for another day, or another hour.
+TEST(Pages, DatesAndTimesThatDoNotFitAreHidden) {
+    Solution solution(R"(
+field Giorno date
+field Ora time
+layout L
+  body 100
+    field Giorno 0 0 66 14 right
+    field Giorno 0 20 40 14 right
+    field Ora 0 40 60 14
+    field Ora 0 60 20 14
+record
+  Giorno: 25/10/2026
+  Ora: 12:34:56
+)");
+    EXPECT_EQ(solution.texts()[0], "25/10/2026\n?\n12:34:56\n?");
+}
+
+TEST(Pages, ValuesInATextGoOnBesideItAsFarAsTheNextObject) {
+    const struct {
+        const char *what, *texts, *shown;
+    } cases[] = {
+        {"free room", "text \"Totale <<Euro>>\" 0 0 60 14", "Totale 12345,67"},
+        {"to the left", "text \"Totale <<Euro>>\" 100 0 60 14 right", "Totale 12345,67"},
+        {"another object", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14", "Totale |x"},
+        {"one that is not printed",
+         "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14 not printed", "Totale 12345,67"},
+        {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"}};
+    for (const auto &[what, texts, shown] : cases) {
+        Solution solution(
+            std::string("field Euro number\nrecord\n  Euro: 12345,67\nlayout L\n  body 40\n    ") + texts +
+            "\n");
+        EXPECT_EQ(solution.texts()[0], shown) << what;
+    }
+}
+
 TEST(Pages, TellsWhyNothingCanBePrinted) {
     Solution solution(std::string(Sales) + "layout L\n  header 85\n  body 20\n");
     EXPECT_EQ(solution.pages().failure().code, 601);
