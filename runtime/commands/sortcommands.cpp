@@ -248,6 +248,7 @@ Failure sortCommand(CommandCall &call) {
     if (chosen == CloseButton) return {};
     call.window->recordsChanged();
     if (chosen == SortButton && !failure) call.window->goToRecord(1);
+    if (!failure) call.window->goToPage(1); // in preview
     return failure;
 }
 

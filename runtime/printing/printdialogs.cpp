@@ -190,6 +190,7 @@ public:
         for (int item = 0; (item = m_dialog.next()) != Cancel;) {
             if (item == FromPage || item == ToPage) m_dialog.setChecked(SomePages);
             update();
+            if (item == SomePages) m_dialog.selectText(FromPage); // its first number is typed next
             if (item != OK) continue;
             if (m_dialog.choice(Kinds) == pages::FoundRecords && !m_hasRecords) {
                 questions().report(Fail::MayNotPrint);

@@ -23,11 +23,10 @@ Setup setupOf(Document &document) {
     return withPrinter(pages::setupOf(document));
 }
 
-// The printer that a person chooses is for all files; one that was only offered stays the file's matter.
-Failure keep(Document &document, const Text &offered, Setup setup) {
-    const bool isChosen = setup.printer != offered;
-    if (isChosen) pages::setUsualPrinter(setup.printer);
-    setup.printer = isChosen ? Text() : pages::setupOf(document).printer;
+// A printer may be chosen for all files; else what the file says of it stays.
+Failure keep(Document &document, Setup setup, bool isForAll) {
+    if (isForAll) pages::setUsualPrinter(setup.printer);
+    setup.printer = isForAll ? Text() : pages::setupOf(document).printer;
     return pages::setSetup(document, setup);
 }
 
@@ -37,7 +36,7 @@ Failure setupCommand(CommandCall &call) {
     if (showsDialog(call)) {
         const Text offered = setup.printer;
         if (!askPaper(setup)) return Fail::Stopped;
-        if (const Failure failure = keep(document, offered, setup)) return failure;
+        if (const Failure failure = keep(document, setup, setup.printer != offered)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};
@@ -60,7 +59,7 @@ void tellMissingFiles(DocumentWindow &window) {
     if (!told.empty() && !dialogs::doesScriptHearErrors()) dialogs::noteError(0);
 }
 
-Failure printNow(DocumentWindow &window, const Setup &setup, const Bytes &pdf, bool byScript = false) {
+Failure printNow(DocumentWindow &window, const Setup &setup, const Bytes &pdf, bool byPerson = true) {
     Document &document = window.document();
     const PrintSettings &print = setup.print;
     if (!print.toFile && !pages::hasPrinter(setup.printer)) return Fail::PrinterMissing;
@@ -68,7 +67,7 @@ Failure printNow(DocumentWindow &window, const Setup &setup, const Bytes &pdf, b
     pages::Options options = setup.options(window.layout());
     options.kind = pages::possibleKind(document, print.printKind);
     options.current = window.cursor();
-    if (!byScript) options.current.goTo(window.recordOnPage()); // in preview a person means what is seen
+    if (byPerson) options.current.goTo(window.recordOnPage()); // in preview a person means what is seen
     if (options.kind == pages::Nothing) return Fail::MayNotPrint;
     if (options.kind != pages::EmptyForm) tellMissingFiles(window);
     if (refresh && setup.updatesLinks && options.kind != pages::EmptyForm)
@@ -93,21 +92,23 @@ Failure printCommand(CommandCall &call) {
     const Answer<Setup> named = saidBy(call.options & Step::RestoresSettings ? keptByScript() : Bytes());
     Setup setup = withPrinter(named ? pages::completed(document, *named) : pages::setupOf(document));
     Bytes pdf = ownPdf(document);
-    if (call.item != Do::PrintAtOnce.item && showsDialog(call)) {
-        const Text offered = setup.printer;
+    const bool asks = call.item != Do::PrintAtOnce.item && showsDialog(call);
+    if (asks) {
+        // The printer is chosen for this job, but in place of one that is not to be had.
+        const bool isLost = setup.printer.empty() && !pages::hasPrinter(pages::usualPrinter());
         if (!askPrint(*call.window, setup, pdf)) return Fail::Stopped;
         // A paused script goes on with what it had found.
         const bool keeps = call.item == Do::Print.item && !isAnyPaused();
+        const bool isForAll = isLost && !setup.printer.empty();
         if (keeps && !named)
-            if (const Failure failure = keep(document, offered, setup)) return failure;
-        if (keeps && named && (offered.empty() || offered != named->printer) && setup.printer != offered)
-            pages::setUsualPrinter(setup.printer);
+            if (const Failure failure = keep(document, setup, isForAll)) return failure;
+        if (keeps && named && isForAll) pages::setUsualPrinter(setup.printer);
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.
         const Answer<Setup> said = named ? named : saidBy(broughtFrom(document, Setting::PageSetup));
         setup.print.toFile = said && said->print.toFile;
     }
-    return printNow(*call.window, setup, pdf, call.step != 0);
+    return printNow(*call.window, setup, pdf, asks || call.step == 0);
 }
 
 bool canPrint(const CommandCall &call) {
@@ -122,6 +123,7 @@ void beforePrinting(Refresh wanted) {
 
 Failure printFile(Document &document) {
     DocumentWindow &window = showDocument(document);
+    if (!document.may(PrivilegePrint) || window.access() == NoAccess) return Fail::MayNotPrint;
     Setup setup = setupOf(document);
     Bytes pdf;
     return askPrint(window, setup, pdf) ? printNow(window, setup, pdf) : Failure(Fail::Stopped);

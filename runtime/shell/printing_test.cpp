@@ -131,8 +131,11 @@ TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
     EXPECT_EQ(queue.last("job-printer-uri").substr(queue.last("job-printer-uri").rfind('/') + 1),
               queue.Other);
     EXPECT_EQ(pages::usualPrinter(), queue.Name);
-    constexpr std::pair<int, int> Dialogs[] = {{3, 11}, {4, 3}}; // items of the File menu, their printers
-    for (const auto &[command, item] : Dialogs) {
+    const struct {
+        int command, item; // of the File menu; the dialog's printers
+        const char *next;  // the usual one after another one was chosen
+    } Dialogs[] = {{4, 3, queue.Name}, {3, 11, queue.Other}};
+    for (const auto &[command, item, next] : Dialogs) {
         const auto confirm = [&](const char *offered, const char *chosen) {
             User user({[&, item = item] {
                 auto *printers = qobject_cast<QComboBox *>(dialogs::item(item));
@@ -142,20 +145,22 @@ TEST(Printing, TheUsualPrinterIsTheOneThatAPersonChose) {
             }});
             program.choose(2, command);
         };
-        pages::setUsualPrinter(queue.Name);
-        run(program, "Etichette");
         confirm(queue.Other, queue.Other);
         EXPECT_EQ(pages::usualPrinter(), queue.Name) << "it was the file's";
+        EXPECT_EQ(pages::setupOf(program.document()).printer, queue.Other);
         confirm(queue.Other, queue.Name);
+        pages::setSetup(program.document(), {});
         confirm(queue.Name, queue.Other);
-        EXPECT_EQ(pages::usualPrinter(), queue.Other);
+        EXPECT_EQ(pages::usualPrinter(), next) << "a job's printer is for that job";
         EXPECT_EQ(pages::setupOf(program.document()).printer, "");
+        run(program, "Etichette");
     }
 }
 
 TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
     const printers::TestQueue queue;
-    Program program((std::string(People) + "script Esce\n  print without dialog\n").c_str());
+    Program program(
+        (std::string(People) + "script Esce\n  print without dialog\nscript Chiede\n  print\n").c_str());
     pages::setUsualPrinter(queue.Name);
     pages::Setup setup = pages::setupOf(program.document());
     setup.print.printKind = pages::CurrentRecord;
@@ -179,11 +184,30 @@ TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
     expectPrinted(4, "its page");
     run(program, "Esce");
     EXPECT_EQ(printed, 2) << "a script prints the record that it works on";
+    {
+        User user({[] { dialogs::click(1); }});
+        run(program, "Chiede");
+    }
+    EXPECT_EQ(printed, 4) << "unless the person is asked";
     const std::vector<LayoutName> names = layoutNames(program.document());
     ASSERT_TRUE(program.window().goToLayout(names[1].key));
     expectPrinted(2, "a page of several");
     ASSERT_TRUE(program.window().setMode(windows::Browse));
     expectPrinted(2, "no page");
+}
+
+TEST(Printing, AClickOnTheFirstPageLeadsIntoItsField) {
+    const printers::TestQueue queue;
+    Program program(People);
+    User user({[] { dialogs::click(7); },
+               [] {
+                   QTest::keyClicks(QApplication::focusWidget(), "3");
+                   QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+                   QTest::keyClicks(QApplication::focusWidget(), "4");
+                   dialogs::click(1);
+               }});
+    program.choose(2, 4);
+    EXPECT_EQ(queue.last().count("/Type /Page\n"), 2);
 }
 
 std::string offered() { // by the print dialog
@@ -348,7 +372,7 @@ TEST(Printing, APdfIsProposedBesideItsSolutionThenWhereTheLastOneWent) {
 }
 
 TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
-    Program program(People);
+    Program program((std::string(People) + "script Ordina\n  sort by Nome down\n").c_str());
     program.choose(4, 3);
     DocumentWindow &window = program.window();
     EXPECT_EQ(window.pages().number, 1);
@@ -363,6 +387,10 @@ TEST(Printing, PagesTurnByKeysWheelAndBookAndComeAnewAfterAChange) {
     program.key(Qt::Key_Home);
     EXPECT_EQ(window.pages().number, 1);
     EXPECT_EQ(window.cursor().number(), 1) << "the record stays";
+
+    window.goToPage(3);
+    run(program, "Ordina");
+    EXPECT_EQ(window.pages().number, 1) << "other records stand on each page";
 
     program.choose(5, 10); // not in preview
     ASSERT_TRUE(window.goToLayout(layoutNames(program.document())[1].key));
@@ -416,6 +444,7 @@ password banco edit default
     CommandCall call = frontCall();
     EXPECT_FALSE(isEnabled({2, 4}, call)) << "the password may not print";
     EXPECT_TRUE(isEnabled({2, 3}, call));
+    EXPECT_EQ(printing::printFile(program.document()).code, Fail::MayNotPrint);
 }
 
 TEST(Printing, AReadOnlyFileAndOneWithoutRecords) {
