@@ -23,7 +23,7 @@ std::unique_ptr<Output> toPdf(const std::string &path);
 std::unique_ptr<Output> toPrinter(const Text &name); // empty: the computer's own choice
 bool hasPrinter(const Text &name);
 
-// The user's printer, for all files: the one that a person chose last. Empty: none yet.
+// The user's printer: the one that a person chose last for all files. Empty: none yet.
 Text usualPrinter();
 void setUsualPrinter(const Text &name); // empty: the computer's own choice of today
 Text usualOrOwn();                      // the computer's own, as empty, where the usual one is not to be had
