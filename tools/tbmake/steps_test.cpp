@@ -57,7 +57,7 @@ const std::vector<Form> &forms() {
         {"halt", Step::HaltScript},
         {"allow stop off", Step::AllowStop},
         {"capture errors on", Step::CaptureErrors, Step::SwitchedOn},
-        {"remark Nota", Step::Remark},
+        {"remark Nota", Step::Remark, 0, {}, "Nota"},
         {"go to layout Scheda", Step::GoToLayout, Named},
         {"go to layout by Prezzo and refresh", Step::GoToLayout, InField | Refresh, "Prezzo"},
         {"go to layout original", Step::GoToLayout},

@@ -130,6 +130,10 @@ void message(Reader &it) {
 }
 
 void remark(Reader &it) {
+    if (it.words.atEnd()) return;
+    Words all = it.words; // several ones need no quotes here
+    const Text first = it.words.text("the remark");
+    it.step.parameters = it.words.atEnd() ? first : toText(all.rest());
     it.words.rest();
 }
 
