@@ -206,12 +206,12 @@ bool dropDependencies(FileSlot &slot) {
 
 } // namespace
 
-Answer<Bytes> addField(Document &document, const FieldEntry &entry) {
+Answer<Bytes> addField(Document &document, const FieldEntry &entry, Bytes field) {
     if (const int16_t wrong = checkFieldName(document, entry.name)) return Failure{wrong, {}, entry.name};
     FileSlot slot = document.write(), catalogue;
-    Bytes field;
-    if (!DBFindOrPutPtr(slot, at::FieldTree, catalogue) || !DBNewSerialKey(catalogue, field) ||
-        !appendToOrder(slot, field) || !addToCount(slot, 1)) {
+    if (!DBFindOrPutPtr(slot, at::FieldTree, catalogue) ||
+        (field.empty() && !DBNewSerialKey(catalogue, field)) || !appendToOrder(slot, field) ||
+        !addToCount(slot, 1)) {
         return engineFailure();
     }
     if (Failure failure = writeField(document, field, entry)) return failure;

@@ -110,7 +110,8 @@ struct FieldEntry {
     StoredFormula formula, validationFormula;
 };
 Answer<FieldEntry> readField(Document &document, const Bytes &field);
-Answer<Bytes> addField(Document &document, const FieldEntry &entry); // its key; in an Action
+// Its key: `field`, which no other has had, or a new one; in an Action.
+Answer<Bytes> addField(Document &document, const FieldEntry &entry, Bytes field = {});
 Failure writeField(Document &document, const Bytes &field, const FieldEntry &entry);
 Failure deleteField(Document &document, const Bytes &field);
 int16_t checkFieldName(Document &document, std::string_view name,

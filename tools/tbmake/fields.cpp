@@ -230,7 +230,9 @@ void makeField(Place &place, const Line &line) {
     entry.definition.storageKind = head.kind;
     entry.definition.dataType = head.type;
     entry.definition.indexLanguage = place.document.formats().language;
-    demand(addField(place.document, entry), line, "");
+    Bytes key; // other files know the field by it
+    DBGet(place.replaced, at::FieldsByName + engine::element(NormalizeNameKey(head.name)), key);
+    demand(addField(place.document, entry, key), line, "");
 }
 
 void completeField(Place &place, const Line &line) {

@@ -122,6 +122,7 @@ struct File {
     ReplacingFile replacing;
     Document *document = nullptr;
     std::string path; // while it is made
+    FileSlot replaced;
 };
 
 // References lead to where the files will lie, seen from there.
@@ -180,9 +181,12 @@ public:
             file->path = m_made / fs::path(file->target).filename();
             file->document = demand(createDocument(file->path), Line(), "");
         }
+        goOnCounting();
         for (int step = 1; step <= LastStep; ++step)
             makeStep(step);
         checkAllRead(source);
+        for (const auto &file : m_files)
+            file->replaced = {};
         for (const auto &file : m_files) {
             Document &document = *std::exchange(file->document, nullptr);
             demand(closeDocument(document), Line());
@@ -211,11 +215,24 @@ private:
         m_made = fs::canonical(pattern);
     }
 
+    // Scripts and fields keep the keys that they had under their names. No other gets one of these, nor that
+    // of one that is gone. A damaged file is replaced as if it had none.
+    void goOnCounting() {
+        Action action;
+        for (const auto &file : m_files) {
+            if (!fs::exists(file->target) || !DBOpenFile(file->replaced, file->target, true)) continue;
+            FileSlot made = file->document->write();
+            for (const Bytes &tree : {at::FieldTree, at::Scripts})
+                if (DBCopyRange(file->replaced, made, tree + at::LastKey).failed()) file->replaced = {};
+        }
+        demand(action.commit(), Line());
+    }
+
     void makeStep(int step) {
         std::optional<Action> action;
         if (step != Records) action.emplace(); // these are too many for one
         for (const auto &[file, line] : m_lines) {
-            Place place{*m_files[file]->document, m_pictures, m_words, m_looks};
+            Place place{*m_files[file]->document, m_pictures, m_words, m_looks, m_files[file]->replaced};
             for (const Statement &statement : Statements) {
                 if (statement.step == step && Words(*line).take(statement.word)) statement.make(place, *line);
             }

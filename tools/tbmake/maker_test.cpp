@@ -2,6 +2,7 @@
 
 #include "runtime/documents/fields.h"
 #include "runtime/documents/relationships.h"
+#include "runtime/documents/scripts.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/pages/setup.h"
@@ -11,6 +12,8 @@
 #include <QTemporaryDir>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <map>
+#include <set>
 
 using namespace documents;
 
@@ -121,6 +124,41 @@ TEST(Maker, LeavesWhatIsThereUntilTheNewFilesAreWhole) {
     EXPECT_EQ((*related)->path(), other);
     while (!openDocuments().empty())
         closeDocument(*openDocuments().back());
+}
+
+// Other files know scripts and fields by their keys.
+TEST(Maker, NamesKeepTheirKeysWhenAFileIsMadeAgain) {
+    const QTemporaryDir folder;
+    const std::string path = folder.filePath("a.TB3").toStdString();
+    using Keys = std::map<std::string, Bytes>;
+    const auto made = [&](const std::vector<std::string> &names) {
+        std::string source = "script -\n";
+        for (const std::string &name : names)
+            source += "field " + name + " text\nscript " + name + "\nscript -\n";
+        EXPECT_EQ(maker::make(source, path), "");
+        Document &document = **openDocument(path);
+        Keys fields, scripts;
+        for (const std::string &name : names) {
+            fields[name] = fieldKeyByName(document, name);
+            scripts[name] = scriptByName(document, name);
+        }
+        EXPECT_EQ(fieldsInOrder(document).size(), names.size());
+        EXPECT_FALSE(closeDocument(document));
+        return std::pair{fields, scripts};
+    };
+    const auto before = made({"Nome", "Anni", "Via"}), after = made({"Luogo", "Via", "Nome"}),
+               last = made({"Anni", "Nome", "Luogo"});
+    for (const auto keys : {&std::pair<Keys, Keys>::first, &std::pair<Keys, Keys>::second}) {
+        for (const char *name : {"Nome", "Via"})
+            EXPECT_EQ((after.*keys).at(name), (before.*keys).at(name)) << name;
+        for (const char *name : {"Nome", "Luogo"})
+            EXPECT_EQ((last.*keys).at(name), (after.*keys).at(name)) << name;
+        std::set<Bytes> given;
+        for (const auto &all : {before, after, last})
+            for (const auto &[name, key] : all.*keys)
+                given.insert(key);
+        EXPECT_EQ(given.size(), 5u) << "Anni was gone, and is new when it comes back";
+    }
 }
 
 TEST(Maker, RelatesFilesOfOneSource) {

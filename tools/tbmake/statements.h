@@ -17,6 +17,7 @@ struct Place { // where the statement's result goes
     std::string folder;                                    // of the source
     const std::map<std::string, std::vector<Text>> &words; // lists of words, for records made by rule
     const std::map<std::string, std::string> &looks;       // of objects, by name
+    FileSlot replaced = {};                                // the file that was there before, if any
 };
 
 // Fails with the line that is to blame.

@@ -80,6 +80,17 @@ struct Head {
     Text name;
     bool inMenu;
 };
+
+// Other files know a script by its key. The lines in the menu all have one name.
+Bytes keyBefore(FileSlot &replaced, const Text &script) {
+    for (const Bytes &key : script == MenuLine ? std::vector<Bytes>() : DBKeysBelow(replaced, at::Scripts)) {
+        Text name;
+        if (DBGet(replaced, at::Scripts + key + at::script::Name, name) && EqualString(name, script))
+            return key;
+    }
+    return {};
+}
+
 Head readHead(const Line &line) {
     Words words(line);
     words.take("script");
@@ -96,7 +107,7 @@ void makeScript(Place &place, const Line &line) {
     const Head head = readHead(line);
     if (head.name != MenuLine && !scriptByName(place.document, head.name).empty())
         throw Mistake(line, "there is another script of this name.");
-    Script script{{}, head.name, head.inMenu, {}};
+    Script script{keyBefore(place.replaced, head.name), head.name, head.inMenu, {}};
     demand(saveScript(place.document, script), line);
 }
 
