@@ -57,6 +57,10 @@ private:
 
 Answer<bool> SortKeys::ofRelated(const std::vector<Bytes> &records, std::vector<Bytes> &keys,
                                  Progress *progress) {
+    if (!m_isSortable) {
+        std::ranges::fill(keys, ofText({}));
+        return true;
+    }
     const Definitions &definitions = stateOf(m_document).definitions();
     const auto through = definitions.relationships.find(m_field.field.relationship);
     if (through == definitions.relationships.end() || through->second.options & Relationship::Sorted)

@@ -104,11 +104,6 @@ private:
     Bytes m_last;
 };
 
-bool isSortable(const FieldRef &field) {
-    const int kind = field.definition.storageKind, type = field.definition.dataType;
-    return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
-}
-
 // The keys of all fields that lie in the records themselves.
 Failure readStored(Document &document, const std::vector<SortKeys> &columns, Table &table,
                    Progress *progress) {
@@ -128,7 +123,7 @@ Failure readStored(Document &document, const std::vector<SortKeys> &columns, Tab
                        {progress});
 }
 
-// The keys of all records, by all fields that can be sorted by.
+// The keys of all records.
 Answer<Table> tableOf(Document &document, std::vector<Bytes> records, const SortOrder &order,
                       Progress *progress) {
     const ReadingMany reading;
@@ -137,12 +132,11 @@ Answer<Table> tableOf(Document &document, std::vector<Bytes> records, const Sort
     sortByKey(table.records);
     std::vector<SortKeys> columns;
     for (const SortField &field : order) {
-        const Answer<FieldRef> known = resolveField(document, field.field);
-        if (field.isSummary || !known || !isSortable(*known)) continue;
+        if (field.isSummary) continue;
         columns.emplace_back(document, field);
         table.keys.emplace_back(table.records.size());
     }
-    if (columns.empty()) return Fail::WrongSortOrder;
+    if (std::ranges::none_of(columns, &SortKeys::isSortable)) return Fail::WrongSortOrder;
     if (Failure failure = readStored(document, columns, table, progress)) return failure;
     for (size_t column = 0; column < columns.size(); ++column) {
         if (columns[column].isStored()) continue;
@@ -268,15 +262,16 @@ static bool isOwn(Document &document, const Bytes &field) {
 static bool followGroups(Document &document, State::Groups &known) {
     std::vector<SortKeys> columns;
     for (const SortField &field : sortOrder(document)) {
+        if (field.isSummary) continue;
+        columns.emplace_back(document, field);
         const Answer<FieldRef> by = resolveField(document, field.field);
-        if (field.isSummary || !by || !isSortable(*by)) continue;
+        if (!by || !isSortable(*by)) continue;
         if (!isStored(*by) && known.changes != State::changes) return false;
         if (!isOwn(*by->document, field.field.field)) return false;
         if (by->isRelated()) {
             const auto &through = stateOf(document).definitions().relationships.at(field.field.relationship);
             if (by->document == &document || !isOwn(document, through.masterField)) return false;
         }
-        columns.emplace_back(document, field);
     }
     if (known.now.use_count() > 1) known.now = std::make_shared<Order>(*known.now);
     Order &now = *known.now;

@@ -71,10 +71,16 @@ bool isStored(const FieldRef &field) {
            (kind == FieldDefinition::Data || kind == FieldDefinition::StoredCalculation);
 }
 
+bool isSortable(const FieldRef &field) {
+    const int kind = field.definition.storageKind, type = field.definition.dataType;
+    return kind != 0 && kind != FieldDefinition::Global && type != ContainerType;
+}
+
 SortKeys::SortKeys(Document &document, const SortField &field)
     : m_document(document), m_field(field), m_cursor(document, AllRecords) {
     const Answer<FieldRef> known = resolveField(document, field.field);
-    if (!known) return;
+    m_isSortable = known && records::isSortable(*known);
+    if (!m_isSortable) return;
     m_type = DataType(known->definition.dataType);
     m_isStored = records::isStored(*known);
     if (field.order == SortField::ByList) readList(*known->document);
@@ -93,6 +99,7 @@ void SortKeys::readList(Document &home) {
 }
 
 Answer<Bytes> SortKeys::of(const Bytes &record) {
+    if (!m_isSortable) return ofText({});
     m_cursor.place(record);
     const Answer<FieldValue> found = getValue(m_cursor, m_field.field);
     if (found.failed() && found.failure().code != 101) return found.failure();

@@ -14,14 +14,17 @@ Bytes sortKey(const FieldValue &value, DataType type);
 Bytes downwards(Bytes key, DataType type);
 
 bool isStored(const FieldRef &field); // in the record itself
+bool isSortable(const FieldRef &field);
 
-// The keys of one field of an order, record by record.
+// The keys of one field of an order, record by record. A field that cannot be sorted by, or whose file is
+// missing, has the same for all: groups are counted by the places in the order.
 class SortKeys {
 public:
     SortKeys(Document &document, const SortField &field);
     Answer<Bytes> of(const Bytes &record); // never begins with 0xFF
     // Fields that lie in the record itself may be read in another way: the same from their text.
     bool isStored() const { return m_isStored; }
+    bool isSortable() const { return m_isSortable; }
     const Bytes &field() const { return m_field.field.field; }
     Bytes ofText(std::string_view text) const { return ofText(text, m_document); }
     Bytes ofText(std::string_view text, Document &home) const;
@@ -37,6 +40,7 @@ private:
     SortField m_field;
     DataType m_type = TextType;
     bool m_isStored = false; // in the record itself
+    bool m_isSortable = false;
     RecordCursor m_cursor;
     std::map<Bytes, uint32_t> m_places; // of the values in the list
 };

@@ -1,8 +1,10 @@
+#include "runtime/documents/questions.h"
 #include "runtime/records/test_solution.h"
 #include "runtime/records/walkvalues.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 using namespace records;
@@ -65,6 +67,29 @@ TEST(Walk, KeepsItsOrderAndTellsItsGroups) {
     EXPECT_EQ(file.walked(kept), "1 3, ");
     file.reopen();
     EXPECT_FALSE(walk.next()) << "its file was closed";
+}
+
+TEST(Walk, GroupsHoldWhereTheFileOfAnotherSortFieldIsMissing) {
+    Sales file;
+    Solution others("Altri.TB3");
+    const CatalogKey seller = others.data("Venditore");
+    const Bytes through = file.relate("Altri", file.town, seller, 0, others.document);
+    must(closeDocument(*others));
+    std::filesystem::remove(others.path("Altri.TB3"));
+    file.sell({{"Lazio", "a", "1"}, {"Umbria", "b", "2"}, {"Lazio", "c", "4"}});
+    const Answers nobody;
+    must(sortRecords(*file.document, {Sales::by({through, seller.field}), Sales::by(file.region)}));
+    EXPECT_EQ(file.walked(Walk(*file)), "1 1, 0 4, 2 2, ");
+    RecordCursor changed(*file, AllRecords);
+    ASSERT_TRUE(changed.goTo(3));
+    {
+        Action action;
+        must(beginEdit(changed));
+        must(setValue(changed, file.region, file.value("Lazio")));
+        must(endEdit(changed));
+        must(action.commit());
+    }
+    EXPECT_EQ(file.walked(Walk(*file)), "1 1, 0 4, 0 2, ");
 }
 
 TEST(Walk, TextsThatLookTheSameAreOneGroup) {
