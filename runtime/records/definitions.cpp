@@ -96,7 +96,9 @@ Definitions::Definitions(Document &document) {
             containers.push_back(key);
         if (!info.is(FieldDefinition::Data) || !(info.definition.validation & ValidUnique)) continue;
         if (info.definition.options & EntersSerial) uniqueSerials.push_back(key);
-        if (!std::ranges::count(copied, key, &Dependent::field)) uniqueCopied.push_back(key);
+        // A formula fills what is empty, and a copy has the value.
+        if (info.definition.options & EntersFormula || !std::ranges::count(copied, key, &Dependent::field))
+            uniqueCopied.push_back(key);
     }
     modified = dependents(OfChangedRecords, true);
     newDay = dependents(OfNewDays, false);

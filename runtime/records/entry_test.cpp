@@ -165,6 +165,19 @@ TEST(Entered, WhatFollowsHasTheFirstValuesBesideARelationshipThatFollowsToo) {
     EXPECT_EQ(file.get(file.record(), next), "3");
 }
 
+// The formula fills what is empty: a copy has its value already, and no other record may have that.
+TEST(Entered, ACopyIsCheckedForWhatAFormulaHasEntered) {
+    Solution file;
+    FieldEntry code = Solution::entry("Codice", FieldDefinition::Data, TextType, EntersFormula);
+    code.formula = file.compiled("\"A\" & 1");
+    code.definition.validation = ValidUnique;
+    file.add(code);
+    RecordCursor cursor = file.record();
+    Action action;
+    must(duplicateRecord(cursor));
+    EXPECT_EQ(endEdit(cursor).code, Fail::NotUnique);
+}
+
 TEST(Entered, ACopyKeepsAllRepetitionsButTheFirst) {
     Solution file;
     FieldEntry entry = Solution::entry("Peso", FieldDefinition::Data, NumberType, EntersData, 5);
