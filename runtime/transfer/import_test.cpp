@@ -909,6 +909,17 @@ TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
     EXPECT_EQ(solution.answers.asked.size(), 2u) << "all came in";
 }
 
+// Nobody asks whether the script is to go on, and what follows is meant for the records that came in.
+TEST(Import, CancelledInAScriptThatCannotBeStoppedLeavesNothingToChange) {
+    for (const bool stops : {false, true}) {
+        Importing solution(std::string(People) + "script Prova\n  allow stop " + (stops ? "on" : "off") +
+                           "\n  import\n");
+        solution.run("Prova");
+        EXPECT_EQ(solution.answers.asked.size(), size_t(stops));
+        EXPECT_EQ(solution.shown(), stops ? "Rossi 30/Bianchi 20/" : "");
+    }
+}
+
 // As an import by hand does, or by the number alone while errors are captured.
 TEST(Import, ScriptsHearWhatWasLeftOut) {
     constexpr int Told = 1523, OtherTypes = 3351, Cancelled = 1514;
