@@ -11,6 +11,12 @@ constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 330
 constexpr int StoppedAlert = 9011, LookupStopped = 9012, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
+// What is asked about stands in front, also where a script works in a file behind.
+bool agrees(DocumentWindow &window, int question, const std::vector<Text> &about = {}) {
+    showDocument(window.document());
+    return questions().confirm(question, about);
+}
+
 // ---- New ones
 
 bool mayAdd(const CommandCall &call) {
@@ -110,7 +116,7 @@ void showRemaining(DocumentWindow &window, int number) {
 Failure deleteShown(CommandCall &call) {
     DocumentWindow &window = *call.window;
     if (!mayDeleteOwn(window)) return Fail::NoAccess;
-    if (call.ask && window.mode() != Find && !questions().confirm(AskRecord)) return Fail::Stopped;
+    if (call.ask && window.mode() != Find && !agrees(window, AskRecord)) return Fail::Stopped;
     const Bytes record = window.cursor().record();
     const int number = window.cursor().number();
     if (!ActiveEdit::leaveFor(window.cursor())) return Fail::Stopped;
@@ -139,7 +145,7 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
     RecordCursor row = *used.row;
     const bool isEmpty = row.record().empty(); // the one for a new record
     if (!isEmpty && !mayDelete(*row.document())) return Fail::NoAccess;
-    if (!isEmpty && call.ask && !questions().confirm(AskRelated)) return Fail::Stopped;
+    if (!isEmpty && call.ask && !agrees(window, AskRelated)) return Fail::Stopped;
     if (!ActiveEdit::leaveFor(row)) return Fail::Stopped;
     forgetRow();
     // One that was new may be gone already; one that is another master's by now is meant all the same.
@@ -158,6 +164,7 @@ Failure deleteOne(CommandCall &call) {
     const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);
     if (used.isWhole || (meansRow && !call.ask)) return deleteRow(call, used);
     if (!mayDeleteRow(*call.window, used)) return deleteShown(call);
+    showDocument(call.window->document());
     const int chosen = questions().choose(WhichRecord);
     if (chosen != 1 && chosen != 3) return Fail::Stopped;
     call.ask = false;
@@ -192,7 +199,7 @@ Failure deleteAll(CommandCall &call) {
     const Bytes list = shownList(document);
     const bool found = list == FoundSetList;
     const Text count = std::to_string(RecordCursor(document, list).count());
-    if (call.ask && !questions().confirm(found ? AskFound : AskAll, {count})) return Fail::Stopped;
+    if (call.ask && !agrees(window, found ? AskFound : AskAll, {count})) return Fail::Stopped;
     Deleted deleted;
     Failure failure;
     do {
@@ -228,7 +235,7 @@ Failure revert(CommandCall &call) {
     constexpr int Words = 0, RecordWord = 14, RequestWord = 15;
     DocumentWindow &window = *call.window;
     const Text word = GetIndString(Words, window.mode() == Find ? RequestWord : RecordWord);
-    if (call.ask && !questions().confirm(revertQuestion(recordInUse(window)), {word})) return Fail::Stopped;
+    if (call.ask && !agrees(window, revertQuestion(recordInUse(window)), {word})) return Fail::Stopped;
     const FieldPlace place = ActiveEdit::place();
     const bool isField = ActiveEdit::isInField(&window);
     // What is typed into a global field is no record's.
@@ -280,7 +287,7 @@ Failure lookUp(CommandCall &call) {
     if (!run) return run.failure();
     const int count = RecordCursor(*run->document, run->list).count();
     Failure failure = Fail::Stopped;
-    if (!call.ask || questions().confirm(AskLookup, {name, {}, std::to_string(count)})) {
+    if (!call.ask || agrees(window, AskLookup, {name, {}, std::to_string(count)})) {
         std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
         int changed = 0;
         failure = lookUpAgain(*run->document, run->list, field.field, *progress, changed);

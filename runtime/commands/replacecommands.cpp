@@ -160,6 +160,7 @@ Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &r
     if (showsDialog(call)) {
         if (replacement.asField) takeSerials(target, replacement);
         const int records = RecordCursor(*run->document, run->list).count();
+        showDocument(window.document()); // a script may work in a file behind
         if (!askReplacement(window, target, records, contents.valueOr({}), replacement)) return Fail::Stopped;
     } else if (!stored) {
         return {Fail::WrongReplacement, {}, {}};
