@@ -14,8 +14,9 @@ Failure told(int16_t code) {
 }
 
 // Of a picture whose file is gone the reference is copied: scripts paste it here, and a person is told that
-// others get nothing.
+// others get nothing. Nor does a script paste the former record's value where this one's field is empty.
 Failure copied(const CommandCall &call, int16_t code) {
+    if (call.step != 0 && code == Fail::NothingThere) ZeroScrap();
     return call.step != 0 && code == Fail::NoFile ? Failure() : told(code);
 }
 
@@ -66,7 +67,7 @@ Failure copyPage(CommandCall &call) {
 Failure copy(CommandCall &call) {
     if (call.window->mode() == Preview) return copyPage(call);
     if (ActiveEdit::isInField(call.window)) return copied(call, ActiveEdit::copy());
-    return copyRecords(call, !call.ask); // with Shift all of them
+    return copyRecords(call, call.step == 0 && !call.ask); // with Shift all of them
 }
 Failure copyAll(CommandCall &call) {
     return copyRecords(call, true);
