@@ -3,6 +3,7 @@
 #include "runtime/design/partdialogs.h"
 #include "runtime/design/selectedobjects.h"
 #include "runtime/documents/rights.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/spelling/spelling.h"
 #include "runtime/windows/texttarget.h"
 
@@ -1327,6 +1328,21 @@ TEST_F(LayoutMode, TwoSolutionsKeepApart) {
         EXPECT_FALSE(editorOf(*behind).layout().objects[0].data.field.text.face & Face::Bold);
     }
     closeDocument(second);
+}
+
+// They mean the records.
+TEST(LayoutRights, ScriptsLeaveWhatIsDrawnAlone) {
+    Designer designer((std::string(Card) + "script Pulisci\n  clear in Nome\n").c_str());
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    Editor &editor = editorOf(designer.document());
+    editor.select({editor.layout().objects[0].id});
+    const size_t drawn = editor.layout().objects.size();
+    const Bytes script = scripts::scriptByName(designer.document(), "Pulisci");
+    ASSERT_FALSE(scripts::startScript(designer.document(), script));
+    scripts::runToEnd();
+    EXPECT_EQ(designer.window().mode(), windows::Browse);
+    EXPECT_EQ(designer.window().layout().objects.size(), drawn);
+    EXPECT_EQ(designer.value("Nome"), "");
 }
 
 TEST(LayoutHits, HollowShapesAreHitNearTheirLines) {

@@ -245,12 +245,12 @@ Failure reach(FieldHost &host, const Bytes &relationship, int portal, int row) {
 // Clicks reach whatever may be seen, to copy from it; the parts of a list around its rows cannot be entered.
 bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition) {
     if (object.kind != LayoutObject::Field || definition.state == 0) return false;
-    if (object.fieldOptions & NoEntry && !isScriptRunning()) return false;
+    if (object.fieldOptions & NoEntry && !isScriptRunning() && !dialogs::isStepRunning()) return false;
     if (host.layout().isList()) {
         const ListMetrics metrics = listMetrics(host.layout());
         if (metrics.body >= 0 && partAt(host.layout(), object.rect.top) != metrics.body) return false;
     }
-    return !host.findMode() || isEnterable(*recordSource(host.cursor()), object, true);
+    return !host.findMode() || isFillable(*recordSource(host.cursor()), object, true);
 }
 
 // The person wants to change what was refused: there it is. Some of its places may only be read. Another
@@ -474,12 +474,20 @@ bool storeTyped(bool endsUndo) {
 
 // ---- The ways in and out
 
+bool ActiveEdit::mayEnter(FieldHost &host, int object) {
+    const LayoutObject &there = host.layout().objects[size_t(object)];
+    const Answer<FieldRef> field =
+        resolveField(*host.cursor().document(), {there.relationship, there.field, 1});
+    return field && fields::mayEnter(host, there, field->definition);
+}
+
 bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePress *press) {
     if (host.access() == NoAccess) return false;
     Edit &e = edit();
     if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
         forgetRow();
         ++e.entries;
+        e.isByStep = dialogs::isStepRunning();
         if (press) click(*press);
         return true;
     }
@@ -491,7 +499,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     const CatalogKey shown{object.relationship, object.field, place.repetition};
     Answer<FieldRef> field = resolveField(*host.cursor().document(), shown);
     if (field.failed() && !host.cursor().record().empty()) questions().report(field.failure());
-    if (!field || !mayEnter(host, object, field->definition)) return false;
+    if (!field || !fields::mayEnter(host, object, field->definition)) return false;
     const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
     if (host.cursor().record().empty() && !(isGlobal && isScriptRunning()))
         return false; // nothing is drawn there either
@@ -510,6 +518,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     const bool related = e.records.size() > 1;
     forgetRow();
     ++e.entries;
+    e.isByStep = dialogs::isStepRunning();
     e.place = place;
     e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
     e.definition = field->definition;
@@ -663,6 +672,9 @@ bool ActiveEdit::isGlobal() {
 }
 bool ActiveEdit::isWritable() {
     return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;
+}
+bool ActiveEdit::isEnteredByStep() {
+    return edit().isByStep;
 }
 bool ActiveEdit::isRow() {
     return edit().kind == Edit::Row;

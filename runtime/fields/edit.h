@@ -32,6 +32,7 @@ struct Edit : LiveField {
     FieldPlace place;
     uint32_t usedAt = 0;    // when a person has clicked there or typed last; 0: not yet
     int quickKeys = 0;      // that came right behind another one, in a row
+    bool isByStep = false;  // see isEnteredByStep()
     int entries = 0;        // how often a field or a row was entered
     int begun = 0;          // how many empty rows have become a record...
     RecordCursor lastBegun; // ...and the last one

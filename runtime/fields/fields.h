@@ -70,6 +70,8 @@ public:
     // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field
     // that may only be read can be entered too, to copy from it.
     static bool enter(FieldHost &host, const FieldPlace &place, const MousePress *press = nullptr);
+    // Whether there is a field in the layout's object that can be entered now, if only to copy from it.
+    static bool mayEnter(FieldHost &host, int object);
     // The same for a place that was taken earlier, when `record` held the field: in a portal it is that
     // record's row, wherever that is now. False also when it has none any more.
     static bool enterFor(FieldHost &host, FieldPlace place, const RecordCursor &record);
@@ -107,6 +109,8 @@ public:
     static bool isGlobal();
     static bool isModified(); // what was typed is not stored yet
     static bool isWritable();
+    // A step has gone there, and nobody has clicked, typed or selected anything since.
+    static bool isEnteredByStep();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
     // The row is where its record is: others may have come or gone from elsewhere.

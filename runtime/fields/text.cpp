@@ -147,7 +147,7 @@ void selectOnEntry(bool clicked) {
         return;
     }
     // Notes are read and continued, a short text is typed anew, and so is a criterion. What a list offers or
-    // a script puts there replaces the only line of a high box.
+    // a script pastes there replaces the only line of a high box.
     const bool isHigh = e.hasLines() && !e.hasList() && !dialogs::isStepRunning();
     const bool lines = e.isText() && !e.host->findMode() &&
                        (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || isHigh);
@@ -379,6 +379,7 @@ void ActiveEdit::selectAll() {
     const Clipped clipped;
     text()->QTESetSelect(0, EndOfText);
     edit().undo.clicked = true;
+    edit().isByStep = false;
     tellTyping(Typing::Moved);
 }
 
@@ -424,6 +425,7 @@ bool ActiveEdit::key(const KeyPress &key) {
     const uint32_t now = TickCount();
     if (!key.repeats) e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
     e.usedAt = now;
+    e.isByStep = false;
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
     const bool isReturn = key.key == Qt::Key_Return || key.key == Qt::Key_Enter;
     const bool opens =
@@ -500,6 +502,7 @@ static void selectBesideWords() {
 void ActiveEdit::click(const MousePress &press) {
     Edit &e = edit();
     e.usedAt = TickCount();
+    e.isByStep = false;
     const bool opens = e.hasList() && !isListOpen() && e.isSelected();
     closeList();
     if (e.kind == Edit::Buttons) return clickChoice(press);

@@ -70,7 +70,11 @@ bool isComparable(const FieldDefinition &definition) {
 }
 
 bool isEnterable(Source &source, const LayoutObject &object, bool findMode) {
-    if (object.kind != LayoutObject::Field || object.fieldOptions & NoEntry) return false;
+    return !(object.fieldOptions & NoEntry) && isFillable(source, object, findMode);
+}
+
+bool isFillable(Source &source, const LayoutObject &object, bool findMode) {
+    if (object.kind != LayoutObject::Field) return false;
     const Answer<FieldDefinition> definition = source.definition(keyOf(object));
     if (!definition || isHidden(*definition)) return false;
     if (findMode) return isComparable(*definition);

@@ -384,5 +384,7 @@ Hit hit(const Layout &layout, Source &source, Point16 point, const DrawSettings 
 Hit hit(const Layout &layout, const RecordCursor &cursor, Point16 point, const DrawSettings &settings,
         int part = -1);
 bool isEnterable(Source &source, const LayoutObject &object, bool findMode);
+// By a script, too, where only people may not enter the field.
+bool isFillable(Source &source, const LayoutObject &object, bool findMode);
 
 } // namespace layouts

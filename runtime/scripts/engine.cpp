@@ -151,6 +151,7 @@ void Engine::setState(State state) {
         showFront();
         errors.asks = true;
         errors.alwaysTold = Fail::None;
+        leaveScriptsField();
     }
     adjustMenus();
 }

@@ -68,9 +68,14 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     const Layout &layout = window.layout();
     resolveField(call.document, field); // its file may not be open yet
     const auto source = recordSource(window.cursor());
-    for (const int index : objectsShowing(layout, {field.relationship, field.field, 1})) {
+    std::vector<int> objects = objectsShowing(layout, {field.relationship, field.field, 1});
+    std::ranges::stable_partition(objects, [&](int index) { // rather where people may go on
+        return isEnterable(*source, layout.objects[size_t(index)], window.findMode());
+    });
+    for (const int index : objects) {
         const LayoutObject &object = layout.objects[size_t(index)];
-        if (object.kind != LayoutObject::Field || !isEnterable(*source, object, window.findMode())) continue;
+        const bool isOpen = call.step.code == Step::Copy || isFillable(*source, object, window.findMode());
+        if (!isOpen || !ActiveEdit::mayEnter(window, index)) continue;
         const InUse used = inUse(window);
         const bool inRow = object.portal >= 0 && used.portal >= 0 && used.isRowOf(field.relationship);
         return {index, inRow ? used.number : 1, std::max(1, field.repetition)};
@@ -84,6 +89,10 @@ Fail::Number whyClosed(StepCall &call, const CatalogKey &field) {
     if (known && known->definition.state == 0) return Fail::FieldHidden;
     const bool isShown = !objectsShowing(call.window->layout(), {field.relationship, field.field, 1}).empty();
     return known && isShown && !onlyLooks(call.step.code) ? Fail::FieldNotWritable : Fail::NoField;
+}
+
+bool pastes(int code) {
+    return code == Step::Paste || code == Step::PasteSpecial;
 }
 
 // What these put into a text comes behind what is there.
@@ -115,9 +124,12 @@ void selectFor(StepCall &call) {
     const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
     const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
     const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
+    // Whoever has selected a text himself wants it replaced, and a line is pasted over as a whole.
+    const bool isSelectedByStep =
+        ActiveEdit::isEnteredByStep() && text->QTEIsSelected() && !pastes(call.step.code);
     if (call.has(Step::SelectsAll) || (givesValue(call.step.code) && !isText))
         ActiveEdit::selectAll();
-    else if (addsText(call.step.code) && call.has(Step::InField) && isText &&
+    else if (addsText(call.step.code) && (call.has(Step::InField) || isSelectedByStep) && isText &&
              !(object.fieldOptions & SelectOnEntry))
         text->QTESetSelect(EndOfText, EndOfText);
 }
@@ -321,7 +333,9 @@ Failure goToRowStep(StepCall &call) {
     int count = window.cursor().record().empty() ? 0 : portalRowCount(window, portal);
     // A loop over the records ends with the last of them: the empty row behind would become one more each
     // time. Without a field to enter it cannot be used at all.
-    if (call.has(Step::ExitsLoop) || place.object < 0) count = std::min(count, records);
+    const bool isNext = !call.has(Step::InField) && call.choice() == Step::Next;
+    if (call.has(Step::ExitsLoop) || (isNext && call.engine.isInLoop()) || place.object < 0)
+        count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;

@@ -164,7 +164,10 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
         return {}; // there is none
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
-    if (state() != State::Running) forgetRow(); // else the script goes on with it
+    if (state() != State::Running) { // else the script goes on with it
+        forgetRow();
+        leaveScriptsField();
+    }
     if (failure.code == Fail::NotAvailable && failure.about.empty()) {
         dialogs::alert(NotNow, {stepName(step.code)});
         return {};

@@ -25,6 +25,8 @@ inline bool onlyStructures(int code) { // it does nothing of its own
 bool onlyLooks(int code);    // into its field
 constexpr int NotNow = 1518; // the alert for a command that is off just now
 Failure performStep(StepCall &call);
+// Behind the last step: people would type on in a field that only scripts may enter, or over a page.
+void leaveScriptsField();
 // The solution that the step names. Where there is none the person may show it, once.
 Answer<std::string> fileToOpen(const StepCall &call);
 // In the field in edit, what the step replaces; or, where it names the field, the end that it adds to.

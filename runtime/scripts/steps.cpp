@@ -171,10 +171,26 @@ Failure performStep(StepCall &call) {
     errors.step = call.step.code;
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
-    const Failure failure = run(call, row);
+    // Steps mean the records, not what somebody draws there.
+    const bool isDrawn = call.window && call.window->mode() == LayoutMode;
+    const Failure failure =
+        isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
     errors.step = 0;
     const bool inScript = call.engine.state() == State::Running; // a button tells of any step
     return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;
+}
+
+void leaveScriptsField() {
+    for (Document *document : openDocuments()) {
+        DocumentWindow *window = windowOf(*document);
+        if (!window || !ActiveEdit::isInField(window)) continue;
+        const LayoutObject &object = window->layout().objects[size_t(ActiveEdit::place().object)];
+        if (window->mode() == Preview)
+            ActiveEdit::leave();
+        else if (object.fieldOptions & NoEntry)
+            ActiveEdit::leave(Leave::Field); // the person may have to complete the record
+        return;
+    }
 }
 
 void addOwnSteps() {

@@ -84,6 +84,19 @@ const StepCase Cases[] = {
     {"insert text \"7\" in Età\ninsert text \"8\" in Età\ninsert text \"9\"\nset Esito = Età",
      "789"}, // a keypad
     {"go to record last\npreview\nset Esito = Stato (NumeroPagina)", "1"},
+    // What is inserted stands behind what is there, unless all of it is chosen.
+    {"go to field Nome\ninsert text \"!\"\ninsert text \"?\"\nset Esito = Nome", "Anna!?"},
+    {"go to field Nome\ngo to record next\ninsert text \"!\"\nset Esito = Nome", "Bruno!"},
+    {"go to field Nome\nselect all\ninsert text \"!\"\nset Esito = Nome", "!"},
+    {"go to field Nome\ncopy\ngo to record next\npaste\nset Esito = Nome", "Anna"},
+    // An empty field is copied, too, and a calculation.
+    {"copy in Nome\ngo to record 2\nclear in Età\ncopy in Età\npaste in Nome all\nset Esito = Nome", "Bruno"},
+    {"copy in Somma\npaste in Nome all\nset Esito = Nome", "123"},
+    {"copy record without dialog\npaste in Nome all\nset Esito = ContaOccorrenze (Nome; \"Carla\")", "0"},
+    {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next\n"
+     "  exit loop if Stato (UltimoErrore) = 101 OR Conteggio (Righe::Articolo) > 5\nset Esito = Conteggio "
+     "(Righe::Articolo)",
+     "2"},
 };
 
 TEST(Steps, LeaveWhatTheyShould) {
@@ -421,6 +434,96 @@ TEST(Steps, TellWhyTheyCannotEnterAField) {
         ASSERT_EQ(solution.answers.reports.size(), 1u) << each.step;
         EXPECT_EQ(solution.answers.reports[0].code, each.failure) << each.step;
     }
+}
+
+// The field stands in the group's summary, too, and in a part above the list.
+TEST(Steps, ReachTheFieldThatAListIsGroupedBy) {
+    Solution solution(R"(
+field Città text
+layout Elenco list
+  header 20
+    field Città 10 2 100 16
+  leading summary by Città 20
+    field Città 10 2 100 16
+  body 20
+    field Città 10 2 100 16
+table Città
+  Roma
+  Pisa
+script Prova
+  sort by Città
+  replace Città = Città & "!"
+  insert text "?" in Città
+)");
+    solution.run("Prova");
+    EXPECT_TRUE(solution.answers.reports.empty());
+    EXPECT_EQ(solution.value("Città"), "Pisa!?");
+}
+
+// Else people type on there: in a field that they may not enter, or in another record than that on the page.
+TEST(Steps, LeaveTheFieldsThatOnlyTheyMayEnter) {
+    constexpr char Delivered[] = R"(
+field Nome text
+field Consegnato text
+layout Scheda
+  body 100
+    field Nome 10 10 100 18
+    field Consegnato 10 40 100 18 read only
+    button "Consegna" 10 70 100 18
+      insert date in Consegnato
+record
+  Consegnato: oggi
+script Prova
+  )";
+    const struct {
+        const char *steps, *value;
+        bool isInField = false;
+    } cases[] = {{"insert text \"!\" in Consegnato", "oggi!"},
+                 {"insert text \"!\" in Consegnato\n  pause", "oggi!"},
+                 {"preview\n  go to field Nome", "oggi"},
+                 {"go to field Nome", "oggi", true}};
+    for (const auto &each : cases) {
+        Solution solution(std::string(Delivered) + each.steps + '\n');
+        solution.run("Prova");
+        EXPECT_TRUE(solution.answers.reports.empty()) << each.steps;
+        EXPECT_EQ(ActiveEdit::isInField(&solution.window()), each.isInField) << each.steps;
+        EXPECT_EQ(solution.value("Consegnato"), each.value) << each.steps;
+    }
+    Solution solution(std::string(Delivered) + "beep\n");
+    const auto &objects = solution.window().layout().objects;
+    const auto button = std::ranges::find(objects, LayoutObject::GroupEnd, &LayoutObject::kind);
+    EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), 1));
+    EXPECT_FALSE(ActiveEdit::isInField(&solution.window()));
+    EXPECT_GT(solution.value("Consegnato").size(), 4u);
+}
+
+// Nobody says yes to a record that he does not see.
+TEST(Steps, AskAboutRecordsInFront) {
+    struct Looking : Answers {
+        std::vector<Text> seen;
+        bool confirm(int, const std::vector<Text> &) override {
+            seen.push_back(frontWindow()->document().title());
+            return false;
+        }
+    };
+    Solution solution(R"(
+field Nome text
+layout Scheda
+  body 60
+record
+script Prova
+  perform Togli in Altri.TB3
+file Altri.TB3
+field Nome text
+layout Scheda
+  body 60
+record
+script Togli
+  delete record
+)");
+    Looking person;
+    solution.run("Prova");
+    EXPECT_EQ(person.seen, std::vector<Text>{"Altri"});
 }
 
 TEST(Steps, WaitForAnOpenDialog) {
