@@ -201,13 +201,13 @@ TEST(Printing, AClickOnTheFirstPageLeadsIntoItsField) {
     Program program(People);
     User user({[] { dialogs::click(7); },
                [] {
-                   QTest::keyClicks(QApplication::focusWidget(), "3");
+                   QTest::keyClicks(QApplication::focusWidget(), "2");
                    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
                    QTest::keyClicks(QApplication::focusWidget(), "4");
                    dialogs::click(1);
                }});
     program.choose(2, 4);
-    EXPECT_EQ(queue.last().count("/Type /Page\n"), 2);
+    EXPECT_EQ(queue.last().count("/Type /Page\n"), 3);
 }
 
 std::string offered() { // by the print dialog
