@@ -215,7 +215,7 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
 }
 
 // Values may be longer than what stands for them where the layout is drawn. Without room for another line
-// they go on beside their box, as far as the next object.
+// their box goes on at its side, as far as the next object.
 Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &box,
                         const TextLook &look) const {
     const LaidObject &stored = m_layout.objects[size_t(o.index)];
@@ -247,7 +247,11 @@ void Painter::text(const Object &o) {
     const StyledText text = mergedText(o, look.style);
     Rect16 rect = units(object.rect), box = units(insetRect(object.rect, 1, 1));
     const bool merges = object.textFlags & Merges, sized = merges && object.textFlags & SizedToText;
-    if (merges && !sized && !m_settings.designed) box = roomFor(text, o, box, look);
+    if (merges && !sized && !m_settings.designed) {
+        const Rect16 room = roomFor(text, o, box, look);
+        rect = toRect16(toQRect(rect).adjusted(room.left - box.left, 0, room.right - box.right, 0));
+        box = room;
+    }
     if (sized) {
         const TextSize size = measureText(box, text, look, object.textFlags & Wraps);
         box = toRect16({box.left, box.top, size.width, size.height});
