@@ -98,6 +98,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         errors.ended = false;
         m_hasFailed = false;
         m_guards = {};
+        unasked.clear();
         m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
@@ -262,6 +263,28 @@ void Engine::closing(Document &document) {
     // The script that runs now ends at the next look; those below it are never gone back to.
     for (ScriptCall &call : m_calls)
         if (own(call)) call.document = 0;
+}
+
+bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
+    return m_state == State::Paused && window.findMode() && !m_calls.empty() &&
+           m_calls.back().waitsForRequests && m_calls.back().document == window.document().id();
+}
+
+bool Engine::findsNext() const {
+    constexpr Step::Code leaving[] = {Step::PerformFind, Step::FindMode, Step::ModifyLastFind,
+                                      Step::BrowseMode,  Step::FindAll,  Step::PreviewMode};
+    const ScriptCall &call = m_calls.back();
+    const auto next = std::find_if(call.steps->begin() + ptrdiff_t(call.next), call.steps->end(),
+                                   [&](const Step &step) { return std::ranges::count(leaving, step.code); });
+    return next != call.steps->end() && next->code == Step::PerformFind;
+}
+
+void Engine::requestsLeft(bool hasFound) {
+    if (m_state != State::Paused) return;
+    if (hasFound)
+        resume();
+    else if (errors.mayStop)
+        halt();
 }
 
 // Those that a person has left waiting, with all that called them.
@@ -433,7 +456,11 @@ void Engine::run(const Step &step) {
         report(id, failure);
     }
     if (failure) dialogs::noteError(failure.code);
-    if (m_wantedPause && !errors.ended) beginPause(*m_wantedPause);
+    if (!m_wantedPause || errors.ended) return;
+    document = documentById(id);
+    window = document ? windowOf(*document) : nullptr;
+    if (!m_calls.empty()) m_calls.back().waitsForRequests = window && window->findMode();
+    beginPause(*m_wantedPause);
 }
 
 // A value against its field's rules is told as where people type it. No password would help with a file that

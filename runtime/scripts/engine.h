@@ -27,6 +27,7 @@ struct ScriptCall {   // a script that has not ended yet
     std::optional<milliseconds> waits = {}; // again, when the one that it has let through is over
     std::vector<size_t> loops = {};         // where the open ones end
     bool findsAgain = false;                // its next step, with requests that the person has corrected
+    bool waitsForRequests = false;          // it has paused in find mode
     std::function<void()> toItsRow = {};    // while it waits, or another file's script runs
     // While another one runs that a person has started meanwhile
     std::optional<Guards> guards = {};
@@ -60,6 +61,10 @@ public:
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
     void endPaused();
+    // Where a script waits for requests in this window, its layout's buttons may find, or leave them.
+    bool waitsForRequestsIn(DocumentWindow &window) const;
+    bool findsNext() const; // by itself, before it leaves find mode
+    void requestsLeft(bool hasFound);
 
     void setCapturesErrors(bool captures);
 
@@ -70,6 +75,7 @@ public:
     // Files that scripts led nowhere in: they show no records, and later steps change none of them. True: it
     // has led the person there.
     std::map<int, bool> emptied;
+    std::set<int> unasked; // files that show all records since a find that asked for nothing
     bool quitsAfterwards = false;
     std::vector<int> closingScripts; // files whose closing script has been started, see changed()
     bool isClosing() const;          // a closing script has not ended yet

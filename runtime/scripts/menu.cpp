@@ -162,8 +162,16 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     Engine &engine = Engine::one();
     if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row))
         return {}; // there is none
+    const int file = window.document().id();
+    const bool areRequestsAwaited = engine.waitsForRequestsIn(window);
+    if (areRequestsAwaited && step.code == Step::PerformFind && engine.findsNext()) {
+        engine.resume(); // it may have more to ask for
+        return {};
+    }
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
+    if (areRequestsAwaited && documentById(file) && !window.findMode()) // the step may close it
+        engine.requestsLeft(step.code == Step::PerformFind && shownList(window.document()) != AllRecords);
     if (state() != State::Running) { // else the script goes on with it
         forgetRow();
         leaveScriptsField();
