@@ -106,7 +106,7 @@ void deliver(Evaluation &e, FieldValue &result) {
         result.home = value.home;
         return;
     }
-    const bool takesTexts = result.type == TextType || result.type == NumberType;
+    const bool takesTexts = result.type == TextType || result.type == NumberType || e.wanted.isCriterion;
     if (takesTexts && value.isText) {
         result.text.text = std::move(value.text);
         return;

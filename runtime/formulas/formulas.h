@@ -63,6 +63,7 @@ bool isUsableName(Document &document, std::string_view name);
 struct Wanted { // of the result
     DataType type = TextType;
     bool alwaysValid = false; // empty fields count as values
+    bool isCriterion = false; // a text stays as it is: "=" or "1/5/2024...31/5/2024" is no date
 };
 // The result as its file stores it. An empty value when the formula has no result for this record. Failed
 // only when a value could not be read.

@@ -85,9 +85,9 @@ Answer<FieldValue> getSummary(const RecordCursor &cursor, const CatalogKey &fiel
                               const CatalogKey &breakField);
 
 // A formula's value for a record; empty fields count as values in it. `repetition`: of the field that it is
-// for.
+// for. `isCriterion`: of a request, where a text may ask for more than one date.
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type = TextType,
-                           int repetition = 1);
+                           int repetition = 1, bool isCriterion = false);
 
 // For results that are to be stored: fields that the user may not see count as empty in a formula, and would
 // clear what is there. 202 when it reads one, 102 when it reads one that its file lacks.

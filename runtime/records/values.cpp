@@ -272,14 +272,12 @@ Answer<FieldValue> storedValue(const Held &held) {
 
 namespace {
 
-Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
-                               std::string_view code, const ReadAhead *ahead = nullptr) {
+Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &field,
+                               const formulas::Wanted &wanted, std::string_view code,
+                               const ReadAhead *ahead = nullptr) {
     if (!hasStackLeft()) return Failure(Fail::NoMemory, field);
     const ReadingMany reading;
     RecordValues values(cursor, field, ahead);
-    formulas::Wanted wanted;
-    wanted.type = DataType(info.definition.dataType);
-    wanted.alwaysValid = info.definition.options & AlwaysEvaluated;
     const int misses = Quiet::misses();
     Answer<FieldValue> value = formulas::evaluate(code, *cursor.document(), values, wanted);
     // What a formula makes of values that are not known yet would pass for its result.
@@ -292,15 +290,16 @@ Answer<FieldValue> evaluateFor(const RecordCursor &cursor, const CatalogKey &fie
 Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field, const FieldInfo &info,
                              std::string_view code, const ReadAhead *ahead) {
     const OwnRights rights(*cursor.document());
-    return evaluateFor(cursor, field, info, code, ahead);
+    const formulas::Wanted wanted{.type = DataType(info.definition.dataType),
+                                  .alwaysValid = bool(info.definition.options & AlwaysEvaluated)};
+    return evaluateFor(cursor, field, wanted, code, ahead);
 }
 
-Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type, int repetition) {
+Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type, int repetition,
+                           bool isCriterion) {
     if (!cursor.document()) return {};
-    FieldInfo result;
-    result.definition.dataType = uint8_t(type);
-    result.definition.options = AlwaysEvaluated;
-    return evaluateFor(cursor, {{}, {}, repetition}, result, code);
+    return evaluateFor(cursor, {{}, {}, repetition},
+                       {.type = type, .alwaysValid = true, .isCriterion = isCriterion}, code);
 }
 
 Failure maySee(Document &document, std::string_view code) {

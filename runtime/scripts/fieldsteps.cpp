@@ -75,7 +75,8 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int
             return Fail::Stopped;
     }
     const ToBeStored stored(use != ResultFor::Condition);
-    if (call.window) return workOut(inUse(*call.window).record, formula.code, type, repetition);
+    if (call.window)
+        return workOut(inUse(*call.window).record, formula.code, type, repetition, use == ResultFor::Request);
     return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type, repetition);
 }
 
@@ -133,9 +134,10 @@ Failure setFieldStep(StepCall &call) {
         field.field.empty() ? Answer<FieldRef>() : resolveField(call.document, field);
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     const bool isInUse = ActiveEdit::isInField(call.window) && ActiveEdit::shownField() == field;
+    const bool isAsked = call.window->findMode() && known->definition.storageKind != FieldDefinition::Global;
+    const ResultFor use = isAsked ? ResultFor::Request : isInUse ? ResultFor::TextInUse : ResultFor::Field;
     const Answer<FieldValue> value =
-        workOutStep(call, DataType(known->definition.dataType),
-                    isInUse ? ResultFor::TextInUse : ResultFor::Field, field.repetition);
+        workOutStep(call, DataType(known->definition.dataType), use, field.repetition);
     if (value.failed()) return value.failure();
     if (!isInUse && !storesSource(call.document, {field})) return Fail::Stopped; // else a lookup replaces it
     FieldValue result = value.valueOr({});

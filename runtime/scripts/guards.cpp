@@ -31,8 +31,27 @@ bool isDeleted(const RecordCursor &row) {
 
 } // namespace
 
+void followChoice(StepCall &call, const Failure &failure) {
+    const int code = call.step.code;
+    const bool findsRelated = code == Step::GoToRelated && call.has(Step::Refreshes);
+    const bool chooses = findsRelated || code == Step::PerformFind || code == Step::FindAll ||
+                         code == Step::FindOmitted || code == Step::ImportRecords;
+    if (!chooses || (failure && failure.code != Fail::NoRecord)) return;
+    const Answer<Document *> file =
+        findsRelated ? relatedDocument(call.document, call.step.name) : Answer<Document *>(&call.document);
+    if (!file) return;
+    std::set<int> &unasked = call.engine.unasked;
+    if (call.engine.errors.last == Fail::NoCriteria && shownList(**file) == AllRecords)
+        unasked.insert((*file)->id());
+    else
+        unasked.erase((*file)->id());
+}
+
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id();
+    const bool changesAll = call.step.code == Step::DeleteAllRecords || call.step.code == Step::Replace;
+    if (changesAll && call.engine.unasked.contains(file))
+        return Failure(Fail::NoCriteria).told(NotNow, stepName(call.step.code));
     if (deletesRecord(call.step.code)) {
         if (m_withoutRow == file) return Fail::NoRecord;
         if (isInStrayRow(call)) {

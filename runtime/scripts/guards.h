@@ -9,6 +9,8 @@
 //   that only the person has entered does not: the window's record is meant then.
 // - In a preview that the script has not entered itself, going to records turns pages, and the record stays
 //   the same. From then on only global fields can be changed there.
+// - A find that asks for nothing shows all records. They are not deleted or replaced, all of them or all but
+//   some that were omitted, until others are chosen: that gives 400.
 #pragma once
 
 #include "runtime/scripts/steps.h"
@@ -44,5 +46,7 @@ private:
     std::set<int> m_previewed; // where a step has entered preview
     std::set<int> m_paged;     // where pages were turned before that
 };
+
+void followChoice(StepCall &call, const Failure &failure); // of records, by the step
 
 } // namespace scripts

@@ -171,10 +171,12 @@ Failure performStep(StepCall &call) {
     errors.step = call.step.code;
     errors.asks = !call.has(Step::WithoutDialog);
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
+    const int file = call.document.id(); // the step may close it
     // Steps mean the records, not what somebody draws there.
     const bool isDrawn = call.window && call.window->mode() == LayoutMode;
     const Failure failure =
         isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
+    if (documentById(file)) followChoice(call, failure);
     errors.step = 0;
     const bool inScript = call.engine.state() == State::Running; // a button tells of any step
     return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;

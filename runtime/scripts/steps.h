@@ -59,8 +59,8 @@ Failure goToFieldStep(StepCall &call); // into the field that the step names; it
 // The value of the formula that is stored with the step, for the record in use. Failed: Fail::NoParameter
 // when there is none. Only conditions may read fields that the user may not see: these are empty then, and
 // are not to be stored. What is being typed is stored before, where a field that is read follows from it, but
-// not for a result that goes into that very text.
-enum class ResultFor : uint8_t { Condition, Field, TextInUse };
+// not for a result that goes into that very text. In a request a text may be any criterion.
+enum class ResultFor : uint8_t { Condition, Field, TextInUse, Request };
 Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int repetition = 1);
 Answer<FieldValue> valueOfField(StepCall &call); // that the step names
 // Of any field, by its key; of a portal's the one in the row that is in use.

@@ -14,6 +14,7 @@ field Codice number
 field Nome text
   required
 field Età number
+field Giorno date
 field Somma summary total Età
 field Esito global text
 value list Nomi
@@ -41,10 +42,10 @@ layout Scheda
     field Somma 10 65 50 10
     portal Righe 10 80 200 100 rows 3 scrolling
       field Righe::Articolo 1 1 100 15
-table Codice | Nome | Età
-  1 | Anna | 30
-  2 | Bruno | 41
-  3 | Carla | 52
+table Codice | Nome | Età | Giorno
+  1 | Anna | 30 | 1/5/2026
+  2 | Bruno | 41 | 20/5/2026
+  3 | Carla | 52 |
 script Prova
 )";
 
@@ -59,6 +60,18 @@ const StepCase Cases[] = {
     {"go to record 2\nreplace Età with contents\ngo to record last\nset Esito = Età", "41"},
     {"omit several 2\nset Esito = Nome", "Carla"},
     {"find mode Nome Bruno\nperform find\nset Esito = Nome", "Bruno"},
+    {"capture errors on\nfind mode\nset Giorno = \"2/5/2026\" & \"...\" & \"31/5/2026\"\nperform find\nset "
+     "Esito = Nome",
+     "Bruno"},
+    {"capture errors on\nfind mode\nset Giorno = \"=\"\nperform find\nset Esito = Nome", "Carla"},
+    {"capture errors on\nfind mode\nset Giorno = Data (5; 2; 2026) - 1\nperform find\nset Esito = Nome",
+     "Anna"},
+    // An empty word finds all of them, but nobody means to delete or to replace all but one.
+    {"capture errors on\nfind mode\nset Nome = Esito\nperform find\nomit\ndelete all records without dialog\n"
+     "set Esito = Stato (UltimoErrore) & \" \" & Stato (ConteggioTrovati)",
+     "400 2"},
+    {"capture errors on\nfind mode\nperform find\nreplace Età = 1\nset Esito = Somma", "123"},
+    {"capture errors on\nfind mode\nperform find\nfind all\nreplace Età = 1\nset Esito = Somma", "3"},
     {"sort by Nome in Nomi\nset Esito = Nome", "Carla"},
     {"sort by Nome Somma down\nset Esito = Nome", "Anna"},
     {"pause 0\nset Esito = \"subito\"", "subito"},
