@@ -213,6 +213,9 @@ Answer<Bound> boundOf(TypedView typed, DataType type, const IntlFormats &formats
         break;
     }
     case NumberType: {
+        // ">5 <50" is no number, though it has digits.
+        if (typed.find_first_of(u"<>=\u00B2\u00B3\u00C9") != typed.npos || typed.find(u"...") != typed.npos)
+            return Fail::NoNumber;
         const NumberRec record = Intl_NumStrToNRec(text, formats);
         double number = 0;
         if (record.status > NumberRec::None && record.text.empty()) return Fail::NoNumber;
@@ -348,6 +351,15 @@ Answer<Criterion> parseCriterion(std::string_view text, DataType type, const Int
     }
     if (typed.starts_with(u"==")) return Criterion{linePiece(trimmed(typed.substr(2)))};
     return wordPieces(typed);
+}
+
+Criterion lineCriterion(std::string_view text, DataType type) {
+    const auto isComparison = [](char c) { return c == '<' || c == '>' || c == '\xB2' || c == '\xB3'; };
+    if (type != TextType || text.empty() || !isComparison(text[0])) return {};
+    Typed line;
+    for (const char c : text)
+        line += char16_t(uint8_t(c) | Quoted);
+    return {linePiece(line)};
 }
 
 Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to,

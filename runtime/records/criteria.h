@@ -58,6 +58,10 @@ using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for not
 // behind it.
 Answer<Criterion> parseCriterion(std::string_view text, DataType type, const IntlFormats &formats);
 
+// Value lists offer texts such as "> 65 anni", which people choose to find them as they stand. The whole
+// line, for a text that begins as a comparison; else empty.
+Criterion lineCriterion(std::string_view text, DataType type);
+
 // The same criterion as people with other formats type it: signs stay, what stands between them changes.
 Text criterionInFormats(DataType type, const IntlFormats &from, const IntlFormats &to, std::string_view text);
 

@@ -38,8 +38,10 @@ public:
     Answer<Found> run(const Request &request);
 
 private:
-    Answer<Found> own(Document &document, const Bytes &field, const Criterion &criterion);
-    Answer<Found> related(const CatalogKey &field, const Criterion &criterion);
+    // `line`: see lineCriterion(). Where stored values have it, they are meant.
+    Answer<Found> own(Document &document, const Bytes &field, const Criterion &criterion,
+                      const Criterion &line = {});
+    Answer<Found> related(const CatalogKey &field, const Criterion &criterion, const Criterion &line);
     Answer<Found> joined(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedAtOnce(const Relationship &relationship, Document &other, const Found &there);
     Answer<Found> joinedBackwards(const Relationship &relationship, Document &other, const Found &there);
@@ -138,13 +140,18 @@ Found without(const Found &all, const Found &some) {
 
 // ---- One field
 
-Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion) {
+Answer<Found> Search::own(Document &document, const Bytes &field, const Criterion &criterion,
+                          const Criterion &line) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info || info->definition.storageKind == 0) return Failure(Fail::NoField, {{}, field});
     if (!mayRead(document, *info)) return fieldFailure(Fail::FieldHidden, document, {{}, field});
     const DataType type = DataType(info->definition.dataType);
     const bool mayBuild = !(info->definition.indexFlags & 2);
     if (!isIndexable(*info)) return scan(document, field, type, criterion, recordsByKey(document));
+    if (!line.empty()) {
+        Answer<Found> some = own(document, field, line);
+        if (!some || !some->empty()) return some;
+    }
     const bool isColumn = Column::suits(*info);
     if (!isIndexed(document, field)) {
         const bool canSift = isColumn && !hasDuplicate(criterion);
@@ -226,13 +233,13 @@ Answer<Found> Search::scan(Document &document, const Bytes &field, DataType type
 
 // ---- Through a relationship
 
-Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterion) {
+Answer<Found> Search::related(const CatalogKey &field, const Criterion &criterion, const Criterion &line) {
     const Answer<Relationship> relationship = documents::relationship(m_document, field.relationship);
     if (!relationship)
         return relationship.failed() ? relationship.failure() : Failure(Fail::WrongRelationship, field);
     const Answer<Document *> other = relatedDocument(m_document, field.relationship);
     if (!other) return other.failed() ? other.failure() : Failure(Fail::NoFile, field, relationship->name);
-    const Answer<Found> there = own(**other, field.field, criterion);
+    const Answer<Found> there = own(**other, field.field, criterion, line);
     return there ? joined(*relationship, **other, *there) : there;
 }
 
@@ -356,8 +363,9 @@ Answer<Found> Search::run(const Request &request) {
             waiting.push_back({field.field, type, *criterion});
             continue;
         }
-        const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion)
-                                                              : related(field, *criterion);
+        const Criterion line = lineCriterion(text, type);
+        const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion, line)
+                                                              : related(field, *criterion, line);
         if (some) {
             found = found ? both(*found, *some) : *some;
             continue;

@@ -106,6 +106,8 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
         {number, "=", "f"},
         {number, "1.000,0", "c"},
         {number, "niente", ""},
+        {number, ">5 <50", "502"},
+        {number, "1...5...100", "502"},
         {date, "2024", "bcd"},
         {date, "2/2024", "c"},
         {date, "29/2/2024", "c"},
@@ -131,9 +133,16 @@ TEST_F(Finding, UnderstandsWhatPeopleType) {
 }
 
 TEST_F(Finding, TextsAreFoundAsTheyStand) {
-    const char *const texts[] = {
-        "Rossi & Figli",      "Bianchi - Verdi", "Fiera (Bologna)",           "S.p.A. +39 051/1234",
-        "l'arte: 50% in più", "«Da Gino» #7",    "Bar \"Sport\", (“da Gina”)"};
+    const char *const texts[] = {"Rossi & Figli",
+                                 "Bianchi - Verdi",
+                                 "Fiera (Bologna)",
+                                 "S.p.A. +39 051/1234",
+                                 "l'arte: 50% in più",
+                                 "«Da Gino» #7",
+                                 "Bar \"Sport\", (“da Gina”)",
+                                 "> 65 anni",
+                                 "< 65 anni",
+                                 ">= dell'anno"};
     Text letter = "a";
     for (const char *each : texts) {
         record({{name, letter}, {text, internal(each)}, {{{}, text.field, 2}, "altro"}});
