@@ -69,6 +69,10 @@ Failure copy(CommandCall &call) {
     if (ActiveEdit::isInField(call.window)) return copied(call, ActiveEdit::copy());
     return copyRecords(call, call.step == 0 && !call.ask); // with Shift all of them
 }
+// Global fields have a value without any record.
+bool canCopy(const CommandCall &call) {
+    return (ActiveEdit::isInField(call.window) || meets(Needs::Record, call)) && hasSelection(call);
+}
 Failure copyAll(CommandCall &call) {
     return copyRecords(call, true);
 }
@@ -146,7 +150,7 @@ void addEditCommands() {
     static const CommandRow rows[] = {
         {Do::Undo, InField, {}, canUndo, undo, nullptr},
         {Do::Cut, InField, {}, canCut, cut, nullptr},
-        {Do::Copy, Needs::Window | Record, {}, hasSelection, copy, nullptr},
+        {Do::Copy, Needs::Window, {}, canCopy, copy, nullptr},
         {Do::CopyAllRecords, Both | Record, Leave::Field, nullptr, copyAll, nullptr},
         {Do::Paste, InField, {}, canPaste, paste, nullptr},
         {Do::PastePlain, InField, {}, canPaste, pastePlain, nullptr},

@@ -501,8 +501,8 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     if (field.failed() && !host.cursor().record().empty()) questions().report(field.failure());
     if (!field || !fields::mayEnter(host, object, field->definition)) return false;
     const bool isGlobal = field->definition.storageKind == FieldDefinition::Global;
-    if (host.cursor().record().empty() && !(isGlobal && isScriptRunning()))
-        return false; // nothing is drawn there either
+    if (host.cursor().record().empty() && !(isGlobal && (isScriptRunning() || host.isShownEmpty())))
+        return false;
     // Only rows with a record, or the one for a new record; a request has one row. What is stored may give
     // the portal other ones.
     if (object.portal >= 0 && (!leave(Leave::Stay) || place.row > portalRowCount(host, object.portal)))

@@ -50,7 +50,8 @@ public:
     virtual void showRecord() = 0;                       // in a list: scrolls to its row
     virtual void redraw(const Rect16 &rect) = 0;
     virtual bool findMode() = 0;
-    virtual void selectionChanged() {} // or its formats; while the text is at work
+    virtual bool isShownEmpty() { return false; } // with no record, too: people enter its global fields then
+    virtual void selectionChanged() {}            // or its formats; while the text is at work
     virtual Access access() {
         return FullAccess;
     } // of the user to the layout: none at all, or fields are only read, but for finding

@@ -111,14 +111,15 @@ private:
     // Where no related record belongs to this one, its fields are passed over; the rows of portals are
     // counted.
     bool hasRecord(const LayoutObject &object) {
-        if (object.relationship.empty() || m_host.findMode()) return true;
-        if (object.portal >= 0 && m_layout.objects[size_t(object.portal)].relationship == object.relationship)
-            return true;
+        const bool isAny = !m_host.cursor().record().empty(); // else only global fields are entered
+        const bool isRow =
+            object.portal >= 0 && m_layout.objects[size_t(object.portal)].relationship == object.relationship;
+        if (isAny && (object.relationship.empty() || m_host.findMode() || isRow)) return true;
         const Answer<FieldRef> field =
             resolveField(*m_host.cursor().document(), {object.relationship, object.field});
-        return (field && field->definition.storageKind == FieldDefinition::Global) ||
-               RecordCursor::related(m_host.cursor(), object.relationship) ||
-               takesNewRows(*m_host.cursor().document(), object.relationship);
+        if (field && field->definition.storageKind == FieldDefinition::Global) return true;
+        return isAny && (RecordCursor::related(m_host.cursor(), object.relationship) ||
+                         takesNewRows(*m_host.cursor().document(), object.relationship));
     }
 
     FieldHost &m_host;

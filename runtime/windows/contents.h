@@ -69,7 +69,8 @@ public:
         settings.at = {-m_window.scrolled().h, -m_window.scrolled().v};
         return settings;
     }
-    virtual void showRow(int, int) {} // scrolls the portal to its row
+    virtual void showRow(int, int) {}             // scrolls the portal to its row
+    virtual bool isShownEmpty() { return false; } // see FieldHost
 
     // Drags over the window, from anywhere. True: a drop is taken here.
     virtual bool drag(const Parts &, Point16) { return false; }

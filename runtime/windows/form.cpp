@@ -26,12 +26,14 @@ public:
             fillGround(canvas, parts.back(),
                        {seen.left, int16_t(std::max<int>(seen.top, top)), seen.right, seen.bottom});
         }
-        // Without records too its buttons can make one, or lead elsewhere.
-        if (m_window.cursor().number() > 0 || hasButtons())
+        if (m_window.cursor().number() > 0 || isShownEmpty())
             drawRecord(canvas, m_window.layout(), m_window.cursor(), settings());
         else
             drawEmpty(canvas);
     }
+
+    // Its buttons can make a record, or lead elsewhere; and a script may have entered a global field.
+    bool isShownEmpty() override { return hasButtons() || ActiveEdit::host() == &m_window; }
 
     void showRecord() override { m_window.scrollBy(0, -m_window.scrolled().v); }
 
@@ -51,8 +53,15 @@ protected:
         RecordCursor &cursor = m_window.cursor();
         Located found{{}, cursor.number()};
         found.hit = hit(m_window.layout(), cursor, point, settings());
-        if (found.number == 0 && found.hit.kind != Hit::Button) found.hit = {};
+        if (found.number == 0 && found.hit.kind != Hit::Button && !isGlobal(found.hit)) found.hit = {};
         return found;
+    }
+
+    bool isGlobal(const Hit &hit) const {
+        if (hit.kind != Hit::Field) return false;
+        const LayoutObject &object = m_window.layout().objects[size_t(hit.object)];
+        const Answer<FieldRef> field = resolveField(m_window.document(), {object.relationship, object.field});
+        return field && field->definition.storageKind == FieldDefinition::Global;
     }
 
     bool hasButtons() const {

@@ -46,6 +46,7 @@ public:
     }
     void redraw(const Rect16 &rect) override { m_window->port().invalRect(rect); }
     bool findMode() override { return m_mode == Find; }
+    bool isShownEmpty() override { return m_content->isShownEmpty(); }
     Access access() override { return m_access; }
     void selectionChanged() override { followText(); }
 
