@@ -23,8 +23,9 @@ struct RequestHint {
     bool isDue = false;
 };
 
-// Where people were typing, or the first field.
-Failure enterRequests(DocumentWindow &window, const FieldPlace &place) {
+// Where people were typing, or the first field. A request has one row in each portal.
+Failure enterRequests(DocumentWindow &window, FieldPlace place) {
+    place.row = 1;
     if (window.mode() != Find) window.document().state<RequestHint>().isDue = true;
     if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();

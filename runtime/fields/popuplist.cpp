@@ -102,9 +102,10 @@ bool choose() {
     return true;
 }
 
+// Behind a criterion the next key may already be the one that finds.
 void chooseAndGoOn() {
     FieldHost *const host = edit().host;
-    if (choose() && edit().host == host) ActiveEdit::enterNext(*host, true);
+    if (choose() && edit().host == host && !host->findMode()) ActiveEdit::enterNext(*host, true);
 }
 
 // People know a customer's number or the name beside it. The whole value counts first, then beginnings of

@@ -428,6 +428,38 @@ table Nome | Sigla
     EXPECT_EQ(menus.opened, 2);
 }
 
+// A word looked for goes where the person was, a value chosen from a list stays there for the key that finds.
+TEST(Choosing, RequestsKeepThePersonInTheField) {
+    Program program(R"(
+field Nome text
+field Stato text
+value list Stati
+  Nuovo
+  Pagato
+relationship Uguali
+  match Stato = Stato
+layout Scheda
+  body 300
+    field Stato 10 10 200 18 popup Stati
+    field Nome 10 40 200 18 popup Stati
+    portal Uguali 10 70 300 100 rows 4
+      field Uguali::Nome 1 1 100 18
+table Nome | Stato
+  Anna | Nuovo
+  Bruno | Nuovo
+  Carla | Pagato
+)");
+    program.click("Uguali::Nome", 2);
+    choose(program, FindMode);
+    EXPECT_EQ(program.inField(), "Uguali::Nome");
+    program.click("Stato");
+    program.type("pag\n");
+    EXPECT_EQ(program.edited(), "Pagato");
+    EXPECT_EQ(program.inField(), "Stato");
+    program.type("\n");
+    EXPECT_EQ(shown(program), "Carla");
+}
+
 TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
     Program program(Customers);
     choose(program, FindMode);
