@@ -46,8 +46,10 @@ bool isThere(uint32_t needs, const CommandCall &call) {
         lacks(Needs::Layout, document.may(PrivilegeDesignLayouts)));
 }
 
-// A script waits for values: the person stays on its records.
+// A script waits for values: the person stays on its records. Requests can be added, and go again.
 bool mayChooseWhilePaused(Command command) {
+    constexpr Command OfRequests[] = {Do::NewRecord, Do::NewWithoutAsking, Do::DuplicateRecord,
+                                      Do::DeleteRecord, Do::DeleteWithoutAsking};
     constexpr Command Barred[] = {Do::ChangePassword,      Do::SaveCopy,      Do::NewSolution,
                                   Do::NewSolutionFromFile, Do::Open,          Do::Recover,
                                   Do::OpenFromHost,        Do::ImportRecords, Do::ExportRecords};
@@ -55,6 +57,7 @@ bool mayChooseWhilePaused(Command command) {
                                    Do::LayoutsMenu};
     const bool isMode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
     if (isMode || command == Do::Quit || command == Do::Close) return dialogs::mayStopScript();
+    if (frontWindow() && frontWindow()->findMode() && std::ranges::count(OfRequests, command)) return true;
     return command.menu != Do::ModeMenu && !std::ranges::count(Barred, command) &&
            !std::ranges::count(BarredMenus, command.menu) &&
            !(command.menu == Do::WindowMenu && command.item > Do::OneWindowAtATime.item);
@@ -69,14 +72,19 @@ bool needsSeenLayout(Command command) {
            std::ranges::count(Single, command);
 }
 
+bool isSeenFor(Command command) {
+    DocumentWindow *window = frontWindow();
+    return !window || window->access() != NoAccess || !needsSeenLayout(command);
+}
+
 // What scripts and the password leave to the person at the screen.
 bool mayChoose(Command command) {
     const int menu = command.menu;
     const bool ends = command == Do::Quit || command == Do::Close;
     if (dialogs::isScriptRunning()) return ends && dialogs::mayStopScript();
     if (dialogs::isScriptPaused() && !mayChooseWhilePaused(command)) return false;
+    if (!isSeenFor(command)) return false;
     DocumentWindow *window = frontWindow();
-    if (window && window->access() == NoAccess && needsSeenLayout(command)) return false;
     const uint16_t rights = window ? window->document().privileges() : 0;
     const auto lies = [menu](int first, int last) { return menu >= first && menu <= last; };
     if (!(rights & (PrivilegeMinimalMenus | PrivilegeLimitedMenus))) return true;
@@ -87,6 +95,10 @@ bool mayChoose(Command command) {
         return command == Do::Preferences ||
                !(lies(Do::EditMenu, Do::FormatMenu) || lies(Do::InsertMenu, Do::ObjectMenu));
     return menu != Do::SelectMenu && menu != Do::ModeMenu;
+}
+
+bool mayPress(Command command) { // its key or button
+    return !dialogs::isScriptRunning() && isSeenFor(command);
 }
 
 std::vector<std::function<void(Command)>> &choosers() {
@@ -141,12 +153,12 @@ Failure perform(Command command, CommandCall &call) {
     return row.run(call);
 }
 
-void choose(Command command) {
+static void chooseIf(bool (*may)(Command), Command command) {
     if (isBusy || dialogs::isDialogUp() || isOccupied()) return;
     isBusy = true;
     CommandCall call = frontCall();
     call.item = command.item;
-    if (mayChoose(command) && isEnabled(command, call)) {
+    if (may(command) && isEnabled(command, call)) {
         for (const auto &chosen : choosers())
             chosen(command);
         if (const Failure failure = perform(command, call)) questions().report(failure);
@@ -157,6 +169,10 @@ void choose(Command command) {
     }
     isBusy = false;
     adjustMenus();
+}
+
+void choose(Command command) {
+    chooseIf(mayChoose, command);
 }
 
 void onChoose(std::function<void(Command)> chosen) {
@@ -235,6 +251,7 @@ void installMenus(Frame &frame) {
         choose(key && command == Do::Open ? Do::ToggleOmit : command);
     };
     frame.command = choose;
+    frame.commandOfKey = [](Command command) { chooseIf(mayPress, command); };
     frame.windowChanged = adjustMenus;
     frame.contextMenu = showContextMenu;
     addWindowCommands();

@@ -417,6 +417,151 @@ TEST(Using, APersonCancelsAScriptThatWaitsForRequests) {
     EXPECT_EQ(program.window().mode(), windows::Browse);
 }
 
+TEST(Using, ALayoutsButtonsAnswerAScriptThatWaitsForRequests) {
+    constexpr const char *Source = R"(
+field Nome text
+field Esito global text
+layout Cerca
+  body 200
+    field Nome 10 10 200 18
+    button "Trova" 10 40 80 20
+      perform find
+    button "Annulla" 100 40 80 20
+      browse
+script Chiede
+  find mode
+  pause
+  set Nome = Nome & "a"
+  perform find
+  set Esito = Nome
+script "Chiede solo"
+  find mode
+  pause
+  set Esito = Nome
+script "Aspetta in un record"
+  pause
+  set Esito = Nome
+table Nome
+  Anna
+  Bruno
+  Carla
+)";
+    constexpr int Finds = 0, Cancels = 1;
+    const struct {
+        int script, button;
+        scripts::State state;
+        const char *outcome;
+    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"},
+                 {1, Cancels, scripts::State::Idle, ""},
+                 {2, Finds, scripts::State::Idle, "Carla"},
+                 {2, Cancels, scripts::State::Idle, ""},
+                 {3, Cancels, scripts::State::Paused, ""}};
+    for (const auto &[script, button, state, outcome] : cases) {
+        SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
+        Program program(Source);
+        program.choose(Do::ScriptsMenu, script);
+        scripts::runToEnd();
+        ASSERT_EQ(scripts::state(), scripts::State::Paused);
+        if (program.window().findMode()) {
+            program.choose(Do::NewRecord.menu, Do::NewRecord.item);
+            EXPECT_EQ(program.window().cursor().count(), 2) << "another request";
+            program.choose(Do::DeleteRecord.menu, Do::DeleteRecord.item);
+            program.click("Nome");
+            program.type("c");
+        }
+        program.clickAt({int16_t(20 + 90 * button), 50});
+        scripts::runToEnd();
+        EXPECT_EQ(scripts::state(), state);
+        EXPECT_EQ(program.window().mode(), windows::Browse);
+        EXPECT_EQ(program.value("Esito"), outcome);
+    }
+}
+
+// Its global field takes the next word.
+TEST(Using, ASearchPageGoesOnAfterASearchInVain) {
+    Program program(R"(
+field Nome text
+field Cerca global text
+layout Cerca
+  body 200
+    field Nome 10 10 200 18
+    field Cerca 10 40 200 18
+    button "Trova" 10 70 80 20
+      perform Trova
+layout "Senza pulsanti"
+  body 200
+    field Nome 10 10 200 18
+    field Cerca 10 40 200 18
+script Trova
+  capture errors on
+  find mode
+  set Nome = Cerca
+  perform find
+script Copia
+  copy in Cerca
+script Va
+  go to layout "Senza pulsanti"
+  go to field Cerca
+table Nome
+  Anna
+)");
+    const auto find = [&] {
+        program.clickAt({20, 80});
+        scripts::runToEnd();
+    };
+    program.click("Cerca");
+    program.type("zoe");
+    find();
+    ASSERT_EQ(program.window().cursor().count(), 0);
+    program.choose(Do::ScriptsMenu, 2);
+    scripts::runToEnd();
+    EXPECT_EQ(GetScrap().get("TEXT"), "zoe");
+    program.key(Qt::Key_Enter);
+    program.type("\t");
+    EXPECT_EQ(program.inField(), "Cerca") << "others need a record";
+    program.type("\t");
+    EXPECT_EQ(program.inField(), "Cerca");
+    program.key(Qt::Key_Enter);
+    program.choose(Do::ScriptsMenu, 3);
+    scripts::runToEnd();
+    const QImage entered = program.window().widget()->grab().toImage();
+    program.key(Qt::Key_Enter);
+    EXPECT_NE(program.window().widget()->grab().toImage(), entered) << "the form stood there till then";
+    program.window().goToLayout(layoutNames(program.document())[0].key);
+    program.click("Cerca");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("ann");
+    find();
+    EXPECT_EQ(program.value("Nome"), "Anna");
+}
+
+// Menus are one thing, the keys of a window another.
+TEST(Using, WhoHasNoMenusFindsAndDeletesRowsByTheKeys) {
+    for (const char *menus : {"no menus", "few menus"}) {
+        SCOPED_TRACE(menus);
+        const std::string source =
+            std::string(Orders) + "script Cerca\n  find mode\nscript Attende\n  pause\n" +
+            "password capo full access\npassword banco edit create delete " + menus + " default\n";
+        Program program(source.c_str());
+        program.choose(Do::ScriptsMenu, 2);
+        scripts::runToEnd();
+        ASSERT_EQ(scripts::state(), scripts::State::Paused);
+        const int portal =
+            program.window().layout().objects[size_t(program.object("Righe::Articolo"))].portal;
+        ASSERT_TRUE(ActiveEdit::enterRow(program.window(), portal, 2));
+        program.key(Qt::Key_Delete, Qt::ControlModifier);
+        EXPECT_EQ(program.value("Righe::Articolo", 2), "Sale");
+        scripts::resume();
+        scripts::runToEnd();
+
+        program.choose(Do::ScriptsMenu, 1);
+        scripts::runToEnd();
+        program.type("bruno\n");
+        EXPECT_EQ(program.window().mode(), windows::Browse);
+        EXPECT_EQ(program.value("Cliente"), "Bruno");
+    }
+}
+
 TEST(Using, TheSecondClickPassesNoOtherPauseOfAScript) {
     Program program("field Nota text\nscript Chiede\n  pause\n  set Nota = \"uno\"\n  pause\n"
                     "  set Nota = \"due\"\nrecord\n");

@@ -275,8 +275,8 @@ bool RecordContent::key(const KeyPress &key) {
     }
     if (editing && ActiveEdit::isChoosing() && ActiveEdit::key(key)) return true;
     if (plain && (key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_window.findMode()))) {
-        if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.command)
-            frame.command(Do::PerformFind);
+        if (const Frame &frame = *Frame::current(); m_window.findMode() && frame.commandOfKey)
+            frame.commandOfKey(Do::PerformFind);
         else if (open)
             ActiveEdit::leave(Leave::Record);
         else
@@ -285,8 +285,8 @@ bool RecordContent::key(const KeyPress &key) {
     }
     if (editing && ActiveEdit::isRow() && (key.key == Qt::Key_Delete || key.key == Qt::Key_Backspace)) {
         const bool asks = plain; // Ctrl or Alt: at once
-        if (const Frame &frame = *Frame::current(); frame.command)
-            frame.command(asks ? Do::DeleteRecord : Do::DeleteWithoutAsking);
+        if (const Frame &frame = *Frame::current(); frame.commandOfKey)
+            frame.commandOfKey(asks ? Do::DeleteRecord : Do::DeleteWithoutAsking);
         return true;
     }
     if (editing && ActiveEdit::key(key)) return true;

@@ -163,7 +163,10 @@ void View::buildControls() {
     };
     m_status->left = [this] { m_window->widget()->setFocus(); };
     m_status->zoomed = [this](bool in) { zoomByUser(in); };
-    m_status->find = [run] { run(5, 4); };
+    m_status->find = [this] {
+        toFront();
+        if (m_frame.commandOfKey) m_frame.commandOfKey(Do::PerformFind);
+    };
     m_status->omit = [run] { run(9, 16); };
     m_status->goOn = [this] {
         if (m_goOn) m_goOn();

@@ -94,6 +94,8 @@ public:
     std::function<bool()> quit; // the user wants to end the program; false keeps it open
     // Commands that its windows' controls stand for: menu and item.
     std::function<void(Command)> command;
+    // The same for keys and buttons that are there whatever menus a password or a waiting script leaves.
+    std::function<void(Command)> commandOfKey;
     std::function<void()> windowChanged; // another one is in front, or none
     // A button of a layout, pressed in a row of its portal: the end of its group.
     std::function<void(DocumentWindow &, int object, int row)> button;
