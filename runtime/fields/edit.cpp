@@ -420,6 +420,19 @@ void saveNew(FieldHost &host) {
     if (!saveEdit(host.cursor())) action.commit(); // what fails is told when the record is left
 }
 
+// `before`: what it changes in other fields.
+static Failure storeChoice(RecordCursor &record, const FieldValue &value, const Check &check,
+                           Followers &before) {
+    const auto &undo = edit().undo;
+    if (isNewRow(record))
+        if (const Failure failure = beginEdit(record)) return failure;
+    before = followersOf(record, edit().field);
+    if (!undo.isGoingBack) return storeInEdit(record, edit().field, value, check);
+    const NoAutomatic asItWas;
+    const Failure failure = takeBackFollowers(record, undo.before, undo.left);
+    return failure ? failure : storeInEdit(record, edit().field, value, check);
+}
+
 bool storeTyped(bool endsUndo) {
     Edit &e = edit();
     if (e.kind == Edit::Container) {
@@ -447,11 +460,15 @@ bool storeTyped(bool endsUndo) {
     const bool begins = isNewRow(record);
     // Whoever only touched a key keeps what he has corrected; a script that enters it wants its lookups.
     const bool again = !isByScript && getValue(record, e.field).valueOr({}).text.text == typed.text.text;
+    Followers before;
     const int16_t code = storeAsking(e.record(), [&](Check check) {
         record = e.record();
         check.again = again;
-        return storeInEdit(record, e.field, typed, check);
+        return e.kind == Edit::Typed ? storeInEdit(record, e.field, typed, check)
+                                     : storeChoice(record, typed, check, before);
     });
+    e.undo.left = code == 0 && !before.empty() ? followersOf(record, e.field) : Followers();
+    e.undo.before = std::move(before);
     if (code > Fail::Stopped) {
         // No correction helps here, and the person must get to the field that does.
         if (begins && mayBegin(e.record())) {

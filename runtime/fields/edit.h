@@ -59,10 +59,14 @@ struct Edit : LiveField {
         std::pair<int, int> selection;
         CharStyle typing;  // of what is typed next, where nothing is selected
         Contents contents; // of a container, before
+        // Check boxes and menus store at once, with what follows in other fields: that is taken back, too.
+        Followers before, left;
+        bool isGoingBack = false;
     } undo;
 
     // Value lists
     std::vector<Choice> choices;
+    Text noChoices;   // said in their place
     int current = -1; // among them, for the keys
     Text letters;     // typed quickly, to find one
     Text found;       // the value marked in the list below the field; known also once that has closed

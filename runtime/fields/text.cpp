@@ -293,7 +293,9 @@ void ActiveEdit::undo() {
     e.undo.typing = typing;
     e.undo.clicked = true;
     const bool again = !e.undo.done;
+    e.undo.isGoingBack = true;
     changed();
+    e.undo.isGoingBack = false;
     if (e.kind == Edit::Typed) e.modified = !isAsStored();
     followTyping();
     e.host->redraw(e.host->window().port().bounds()); // the field may stand there several times

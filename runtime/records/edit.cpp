@@ -474,6 +474,39 @@ Failure revertValue(RecordCursor &cursor, const Bytes &field) {
     return updateDependents(cursor, dependents);
 }
 
+Followers followersOf(const RecordCursor &cursor, const CatalogKey &field) {
+    Followers all;
+    const Answer<Held> held = cursor.isRequest() ? Answer<Held>() : holderOf(cursor, field);
+    if (!held) return all;
+    for (const Dependent &dependent : held->info->dependents) {
+        Answer<Held> other = holderOf(held->cursor, {{}, dependent.field});
+        if (!other || !other->info->is(FieldDefinition::Data)) continue;
+        int &repetition = other->field.repetition;
+        for (repetition = 1; repetition <= other->info->repetitions(); ++repetition) {
+            Answer<FieldValue> value = storedValue(*other);
+            if (!value) continue;
+            if (value->type == ContainerType) // its item may go with the value
+                if (Answer<Contents> contents = contentsOf(*value))
+                    value->contents = std::make_shared<const Contents>(std::move(*contents));
+            all.emplace(other->dataKey(), std::move(*value));
+        }
+    }
+    return all;
+}
+
+Failure takeBackFollowers(const RecordCursor &cursor, const Followers &before, const Followers &left) {
+    for (const auto &[dataKey, value] : before) {
+        const auto last = left.find(dataKey);
+        const Answer<Held> held = holderOf(cursor, SplitCatalogKey(dataKey));
+        if (last == left.end() || last->second.text == value.text || !held) continue;
+        const Answer<FieldValue> now = storedValue(*held);
+        if (!now || now->text != last->second.text) continue;
+        Answer<FieldValue> own = ownValue(value, held->document(), value.type);
+        if (Failure failure = own ? putValue(*held, std::move(*own)) : own.failure()) return failure;
+    }
+    return {};
+}
+
 Failure mayBegin(const RecordCursor &row) {
     if (!makesRelated(row)) return {};
     const Answer<Joint> joint = jointOf(row);

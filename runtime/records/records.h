@@ -113,6 +113,12 @@ Failure revertEdit(RecordCursor &cursor);
 // The same for one field, with what was looked up for the value that goes; nothing is looked up anew. Not of
 // a new record.
 Failure revertValue(RecordCursor &cursor, const Bytes &field);
+// What a field's value brings into others of its record, by data key: lookups and formulas that are entered.
+using Followers = std::map<Bytes, FieldValue>;
+Followers followersOf(const RecordCursor &cursor, const CatalogKey &field);
+// For a value that is taken back: they are as `before` it, unless something has changed since it `left` them.
+// Calculations follow when the former value is stored, with NoAutomatic.
+Failure takeBackFollowers(const RecordCursor &cursor, const Followers &before, const Followers &left);
 // Writes what the edit has changed so far, and goes on: for new records, which others see at once.
 Failure saveEdit(RecordCursor &cursor);
 bool isEdited(const RecordCursor &cursor);

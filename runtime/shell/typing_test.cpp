@@ -643,6 +643,90 @@ TEST(Typing, RadioButtonsAndCheckBoxesByKeysAndClicks) {
     EXPECT_EQ(program.value("Segni"), "Emessa\nPagata") << "the third box is under the mouse";
 }
 
+TEST(Typing, AChoiceIsTakenBackWithWhatItHasLookedUp) {
+    Program program(R"(
+value list Codici
+  A1
+  B2
+field Codice text
+field Prezzo number
+  lookup Listino::Valore
+field Foto container
+  lookup Listino::Foto
+field Nome text
+  enter = Codice & "!"
+field Doppio number = Prezzo * 2
+relationship Listino
+  file Listino.TB3
+  match Codice = Articolo
+relationship Righe
+  file Righe.TB3
+  match Numero = Fattura
+  create related
+field Numero number
+layout Scheda
+  body 300
+    field Codice 10 10 300 18 radios Codici
+    field Prezzo 10 40 200 18
+    portal Righe 10 100 400 100 rows 5
+      field Righe::Codice 6 1 200 17 checks Codici
+      field Righe::Prezzo 210 1 60 17
+    field Doppio 10 220 100 18
+    field Foto 10 240 100 50
+file Listino.TB3
+field Articolo text
+field Valore number
+field Foto container
+table Articolo | Valore
+  A1 | 10
+  B2 | 20
+file Righe.TB3
+field Fattura number
+field Codice text
+field Quantità number
+  enter "1"
+field Prezzo number
+  lookup Listino::Valore
+relationship Listino
+  file Listino.TB3
+  match Codice = Articolo
+file Prova.TB3
+record
+  Numero: 1
+  Codice: A1
+  Prezzo: 7
+)");
+    const auto choose = [&](const char *code) { program.type(QString(code) + ' '); };
+    const auto undo = [&] { program.choose(Do::EditMenu, Do::Undo.item); };
+    const auto now = [&] {
+        return program.value("Codice") + ' ' + program.value("Prezzo") + ' ' + program.value("Doppio") + ' ' +
+               program.value("Nome");
+    };
+    program.click("Prezzo");
+    program.type("7");
+    program.key(Qt::Key_Tab, Qt::ShiftModifier);
+    ASSERT_EQ(program.inField(), "Codice");
+    const std::string before = now();
+    choose("b");
+    EXPECT_EQ(now(), "B2 20 40 A1!");
+    undo();
+    EXPECT_EQ(now(), before) << "the agreed price";
+    undo();
+    EXPECT_EQ(now(), "B2 20 40 A1!") << "done again";
+    choose("a");
+    undo();
+    EXPECT_EQ(now(), "B2 20 40 A1!") << "one step only";
+
+    program.click("Righe::Prezzo");
+    program.key(Qt::Key_Tab, Qt::ShiftModifier);
+    ASSERT_EQ(program.inField(), "Righe::Codice");
+    choose("b");
+    EXPECT_EQ(program.value("Righe::Prezzo"), "20");
+    undo();
+    EXPECT_EQ(program.value("Righe::Codice") + program.value("Righe::Prezzo"), "") << "nothing stood there";
+    EXPECT_EQ(program.value("Righe::Quantità"), "1") << "entered with the row";
+}
+
 TEST(Typing, MenusOpenForTheKeyboardAndTabLeavesThem) {
     Program program(Invoices);
     program.click("Segni");
