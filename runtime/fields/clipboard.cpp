@@ -17,7 +17,7 @@ namespace {
 const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST",
                   FilePart = "OFN ", SeveralFiles = "OFNS", AnyPicture = "BIT ";
 constexpr int16_t OneFileOnly = 4210;
-constexpr char ShortDash = '\xD0', LongDash = '\xD1';
+constexpr char ShortDash = '\xD0', LongDash = '\xD1', BetweenRepetitions = '\x1D';
 
 // Embedded objects go with what belongs to them.
 constexpr const char *ObjectParts[] = {"OLER", "EMBO", "OLEP"};
@@ -50,6 +50,7 @@ Text cleaned(Text text, bool lines) {
     for (const char end : {'\n', '\v'})
         std::ranges::replace(text, end, '\r');
     std::erase(text, '\0');
+    std::ranges::replace(text, BetweenRepetitions, ' ');
     if (lines) return text;
     while (!text.empty() && text.back() == '\r')
         text.pop_back();

@@ -1750,6 +1750,8 @@ TEST(Typing, TextIsCutCopiedPastedAndUndone) {
     program.type("\t");
     EXPECT_EQ(program.value("Cliente"), "RossiRossi");
 
+    program.click("Voci");
+    program.type("vaso\tpiatto");
     program.click("Note");
     program.type("uno\rdue");
     program.key(Qt::Key_Enter);
@@ -1758,6 +1760,7 @@ TEST(Typing, TextIsCutCopiedPastedAndUndone) {
     program.key(Qt::Key_V, Qt::ControlModifier);
     program.key(Qt::Key_Enter);
     EXPECT_NE(program.value("Note").find("\tuno\ndue"), std::string::npos) << program.value("Note");
+    EXPECT_NE(program.value("Note").find("vaso piatto"), std::string::npos) << program.value("Note");
 }
 
 TEST(Typing, FormatsStayWithTheirText) {
