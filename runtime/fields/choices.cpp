@@ -269,8 +269,12 @@ void loadChoices() {
                                                   : int(OfferEdit);
     Document &document = *e.host->cursor().document();
     const size_t most = e.kind == Edit::Buttons ? MostListed : SIZE_MAX;
-    e.choices =
-        choicesOf(document, e.format().valueList, e.object().fieldOptions & offered, most).valueOr({});
+    const Answer<std::vector<Choice>> choices =
+        choicesOf(document, e.format().valueList, e.object().fieldOptions & offered, most,
+                  DataType(e.definition.dataType));
+    e.choices = choices.valueOr({});
+    e.noChoices = whyNoChoices(choices.failure());
+    if (e.noChoices.empty()) e.noChoices = GetIndString(ListTexts, EmptyList);
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value)
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
@@ -318,7 +322,7 @@ void openMenu() {
         menu.checkItem(item, held || (choice.kind == Choice::Other && !value.empty() && current == 0));
     }
     if (e.choices.empty()) {
-        menu.append(toQString(GetIndString(ListTexts, EmptyList)), 1);
+        menu.append(toQString(e.noChoices), 1);
         menu.enableItem(1, false);
     }
     if (e.letters.empty())

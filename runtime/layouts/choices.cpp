@@ -20,11 +20,17 @@ Failure failure(int code, const Text &about) {
     return {int16_t(code), {}, about};
 }
 
-std::vector<Choice> typedChoices(const Text &values, size_t most) {
+// People may have chosen the computer's formats for what they see.
+Text seen(const Document &document, DataType type, const Text &text) {
+    const IntlFormats &stored = document.formats(), &chosen = document.formatsInUse();
+    return &stored == &chosen ? text : Intl_XlatString(type, stored, chosen, text);
+}
+
+std::vector<Choice> typedChoices(const Document &document, const Text &values, size_t most, DataType type) {
     std::vector<Choice> choices;
     Text line;
     for (size_t at = 0; choices.size() < most && GetTextLine(values, 1, at, line);)
-        choices.push_back({line, line, line == "-" ? Choice::Line : Choice::Value});
+        choices.push_back({line, seen(document, type, line), line == "-" ? Choice::Line : Choice::Value});
     return choices;
 }
 
@@ -36,7 +42,8 @@ Text inFormatsOf(Document &document, const FieldValue &value) {
 }
 
 struct Listed {
-    Choice choice;
+    Text value, second; // in the formats of the file that shows them
+    DataType secondType = TextType;
     Bytes place; // by the list's order: an entry of the index that this follows
 };
 
@@ -120,17 +127,21 @@ std::vector<Listed> listedFor(Document &document, Document &source, const ValueL
             continue;
         }
         cursor.place(text.record);
-        const FieldValue value{type, {textOf(source, ordered.field, text), {}, {}}, 0, &source};
+        int repetition = 1;
+        const FieldValue value{type, {textOf(source, ordered.field, text, &repetition), {}, {}}, 0, &source};
         if (value.isEmpty()) continue;
-        Listed one{{inFormatsOf(document, value), {}}, text.entry};
-        Choice &choice = one.choice;
-        choice.shown = choice.value;
+        Listed one{inFormatsOf(document, value), {}, type, text.entry};
         if (!list.second.field.empty()) {
-            const Answer<FieldValue> other = getValue(cursor, bySecond ? list.field : list.second);
-            const Text text = other ? inFormatsOf(document, *other) : Text();
-            if (bySecond) choice.value = text;
-            choice.shown = bySecond ? text + "  " + choice.shown : choice.shown + "  " + text;
-            if (!bySecond) one.place = other ? indexEntry(*other, other->type) : Bytes();
+            CatalogKey beside = bySecond ? list.field : list.second;
+            beside.repetition = repetition;
+            const Answer<FieldValue> other = getValue(cursor, beside);
+            one.second = other ? inFormatsOf(document, *other) : Text();
+            if (bySecond) {
+                std::swap(one.value, one.second);
+            } else {
+                one.secondType = other ? other->type : TextType;
+                one.place = other ? indexEntry(*other, other->type) : Bytes();
+            }
         }
         if (keeps) known.keep(text, one);
         all.push_back(std::move(one));
@@ -161,7 +172,7 @@ Answer<std::vector<Listed>> withOthers(Document &document, Document &source, con
     std::unordered_set<Bytes> present;
     for (const Listed &one : all) {
         size_t at = 0;
-        for (FieldValue line{type, {}, 0, &document}; GetTextLine(one.choice.value, 1, at, line.text.text);)
+        for (FieldValue line{type, {}, 0, &document}; GetTextLine(one.value, 1, at, line.text.text);)
             present.insert(indexEntry(line, type));
     }
     std::erase_if(*texts, [&](const IndexedText &text) { return present.contains(text.entry); });
@@ -177,12 +188,20 @@ Answer<std::vector<Listed>> withOthers(Document &document, Document &source, con
 
 } // namespace
 
-Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options, size_t most) {
+Text whyNoChoices(const Failure &failure) {
+    constexpr int MissingTexts = 4;
+    for (const auto &[code, text] : {std::pair(100, 15), {102, 16}, {3154, 20}, {3153, 21}})
+        if (failure.code == code) return GetIndString(MissingTexts, text);
+    return {};
+}
+
+Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint16_t options, size_t most,
+                                      DataType type) {
     const Answer<ValueList> list = valueList(document, key);
     if (!list) return list.failed() ? list.failure() : failure(Fail::NoValueList, {});
     std::vector<Choice> choices;
     if (!list->isFromField()) {
-        choices = typedChoices(list->values, most);
+        choices = typedChoices(document, list->values, most, type);
     } else {
         const Answer<Document *> source = sourceOf(document, *list);
         if (!source) return source.failed() ? source.failure() : failure(Fail::NoFile, list->name);
@@ -198,8 +217,11 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
         else
             stored = storedChoices(document, **source, *list, list->field, most);
         if (!stored) return stored.failed() ? stored.failure() : failure(Fail::CannotBeIndexed, list->name);
-        for (Listed &one : *stored)
-            choices.push_back(std::move(one.choice));
+        for (const Listed &one : *stored) {
+            Text shown = seen(document, type, one.value);
+            if (!list->second.field.empty()) shown += "  " + seen(document, one.secondType, one.second);
+            choices.push_back({one.value, std::move(shown)});
+        }
     }
     const Text other = GetIndString(ListTexts, OtherText), edit = GetIndString(ListTexts, EditText);
     if (options & OfferOther) choices.push_back({other, other, Choice::Other});

@@ -17,6 +17,7 @@ constexpr Colour OutlineColour = 0xC8BDB4; // where something can be typed
 constexpr Colour MarkColour = 0x7D7166;    // of check boxes without a line of their own
 constexpr int Baselines = 0x40;
 constexpr int ObjectTexts = 4, ListTexts = 11; // 15 no such file, 16 no such field; 18 an empty list
+constexpr int NoSuchField = 102, NoSuchList = 3154;
 
 CatalogKey keyOf(const LayoutObject &object, int repetition = 1) {
     return {object.relationship, object.field, repetition};
@@ -27,10 +28,8 @@ bool isHidden(const FieldDefinition &definition) { // from the current password
 }
 
 // Of value lists. What painting may not fetch leaves a gap until there is time.
-Text errorText(int code) {
-    return code == 102    ? GetIndString(ObjectTexts, 16)
-           : code == 3154 ? GetIndString(ObjectTexts, 20)
-                          : Text();
+Text errorText(const Failure &failure) {
+    return failure.code == NoSuchField || failure.code == NoSuchList ? whyNoChoices(failure) : Text();
 }
 
 // Of a menu: its arrow tells that it is one.
@@ -332,7 +331,7 @@ void Painter::choices(const Object &o, int repetition, const Rect16 &box, DataTy
     const Answer<std::vector<Choice>> list = o.base->choices(format.valueList, o.object);
     std::vector<Choice> choices = list.valueOr({});
     if (choices.empty()) {
-        const Text none = list.failed() ? errorText(list.failure().code) : GetIndString(ListTexts, 18);
+        const Text none = list.failed() ? errorText(list.failure()) : GetIndString(ListTexts, 18);
         choices.push_back({none, none});
     }
     // Lines that are no choice stand for the other value.

@@ -257,15 +257,17 @@ StyledText withMergedKeys(Document &document, const StyledText &typed);
 StyledText withMergedFields(const StyledText &stored, const std::function<void(CatalogKey &)> &use);
 
 // What a value list offers, in its order. Absent values have codes: 100 no such file, 102 field, 3154 list,
-// 3153 no index; painting (see records::Quiet) opens no file and makes no index.
+// 3153 no index; painting (see records::Quiet) opens no file and makes no index. `type`: of the field that
+// they are for, which shows numbers, dates and times so.
 struct Choice {
     enum Kind { Value, Other, Edit, Line }; // between values, of typed lists only
-    Text value, shown;                      // beside the value that of a second field
+    Text value, shown; // beside the value that of a second field, in the formats that the person has chosen
     Kind kind = Value;
 };
 Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &valueList, uint16_t fieldOptions = 0,
-                                      size_t most = SIZE_MAX);
-constexpr size_t MostListed = 1024; // values, where they become a text or buttons
+                                      size_t most = SIZE_MAX, DataType type = TextType);
+Text whyNoChoices(const Failure &failure); // for people; empty: nothing to tell
+constexpr size_t MostListed = 1024;        // values, where they become a text or buttons
 
 // ---- Drawing
 

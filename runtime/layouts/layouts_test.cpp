@@ -798,6 +798,34 @@ TEST(Choices, OfferEachValueThoughTheSecondOnesAreAlikeOrMissing) {
         }
 }
 
+TEST(Choices, OfRepeatingFieldsBelongTogether) {
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Liste.TB3").toStdString();
+    ASSERT_EQ(maker::make(R"(
+field Codice text
+  repeats 3
+field Nome text
+  repeats 3
+field Reparto text
+value list Clienti from Codice with Nome
+value list Reparti from Codice with Reparto
+table Codice-1 | Codice-2 | Nome-1 | Nome-2 | Reparto
+  7 | 5 | Bruno | Anna | Uno
+)",
+                          path),
+              "");
+    Document &document = **openDocument(path);
+    for (const auto &[list, offered] :
+         {std::pair("Clienti", "5=5  Anna,7=7  Bruno,"), {"Reparti", "7=7  Uno,5=5  Uno,"}}) {
+        Text all;
+        const auto choices = choicesOf(document, itemByName(document, ItemStore::ValueLists, list));
+        for (const Choice &choice : *choices)
+            all += choice.value + "=" + choice.shown + ",";
+        EXPECT_EQ(all, offered);
+    }
+    closeDocument(document);
+}
+
 TEST(Choices, ThatFitAreTheSameAtEveryZoom) {
     std::vector<Choice> choices;
     for (const char *name : {"Bozza", "Emessa", "Pagata", "Sollecitata", "Annullata"})

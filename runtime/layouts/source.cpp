@@ -42,10 +42,11 @@ public:
     explicit KnownChoices(Document &document) : m_document(document) {}
 
     // What painting cannot have yet is asked for again.
-    Answer<std::vector<Choice>> find(const Bytes &list, int options) {
-        const std::pair name(list, options);
+    Answer<std::vector<Choice>> find(const Bytes &list, int options, DataType type) {
+        const Name name(list, options, type, &m_document.formatsInUse());
         if (const auto known = m_known.find(name); known != m_known.end()) return known->second;
-        Answer<std::vector<Choice>> choices = choicesOf(m_document, list, uint16_t(options), MostListed);
+        Answer<std::vector<Choice>> choices =
+            choicesOf(m_document, list, uint16_t(options), MostListed, type);
         if (choices) m_known[name] = choices;
         return choices;
     }
@@ -54,8 +55,9 @@ public:
     void changed(const std::vector<Change> &) override { m_known.clear(); }
 
 private:
+    using Name = std::tuple<Bytes, int, DataType, const IntlFormats *>; // people may choose other formats
     Document &m_document;
-    std::map<std::pair<Bytes, int>, Answer<std::vector<Choice>>> m_known;
+    std::map<Name, Answer<std::vector<Choice>>> m_known;
 };
 
 class Painting {
@@ -93,8 +95,10 @@ public:
         if (!m_document) return {};
         const Painting painting(m_quiet);
         const bool menu = object.displayStyle == PopupMenu;
+        const Answer<FieldDefinition> field = definition({object.relationship, object.field});
         return m_document->state<KnownChoices>().find(
-            valueList, object.fieldOptions & (menu ? OfferOther | OfferEdit : OfferOther));
+            valueList, object.fieldOptions & (menu ? OfferOther | OfferEdit : OfferOther),
+            field ? DataType(field->dataType) : TextType);
     }
     int number() override { return m_cursor.number(); }
     int rows(const Bytes &relationship) override {

@@ -37,26 +37,34 @@ Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &f
     return texts;
 }
 
-Text textOf(Document &document, const Bytes &field, const IndexedText &indexed) {
+// The value, line or word that the entry stands for; empty: it is of another one.
+static Text textIn(const FieldValue &value, DataType type, const Bytes &entry) {
+    if (type != TextType) return indexEntry(value, type) == entry ? value.text.text : Text();
+    size_t at = 0;
+    for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
+        const Text whole = line.text.text;
+        if (indexEntry(line, type) == entry) return whole;
+        for (std::pair<size_t, size_t> word{0, 0};
+             (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
+            line.text.text = whole.substr(word.first, word.second - word.first);
+            if (indexEntry(line, type) == entry) return line.text.text;
+        }
+    }
+    return {};
+}
+
+Text textOf(Document &document, const Bytes &field, const IndexedText &indexed, int *repetition) {
     const FieldInfo *info = stateOf(document).definitions().field(field);
     if (!info) return {};
     FileSlot slot = document.read();
     const DataType type = DataType(info->definition.dataType);
-    for (const FieldValue &value : storedValues(document, slot, indexed.record, field, *info)) {
-        if (type != TextType) {
-            if (indexEntry(value, type) == indexed.entry) return value.text.text;
-            continue;
-        }
-        size_t at = 0;
-        for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
-            const Text whole = line.text.text;
-            if (indexEntry(line, type) == indexed.entry) return whole;
-            for (std::pair<size_t, size_t> word{0, 0};
-                 (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
-                line.text.text = whole.substr(word.first, word.second - word.first);
-                if (indexEntry(line, type) == indexed.entry) return line.text.text;
-            }
-        }
+    for (int number = 1; number <= info->repetitions(); ++number) {
+        const Bytes place = at::Records + indexed.record + MakeCatalogKey({{}, field, number});
+        const Answer<FieldValue> value = readValue(document, slot, place, type);
+        Text found = value ? textIn(*value, type, indexed.entry) : Text();
+        if (found.empty()) continue;
+        if (repetition) *repetition = number;
+        return found;
     }
     return {};
 }

@@ -14,8 +14,8 @@ struct IndexedText {
 // painting needs an index that there is not. `most`: no more than so many.
 Answer<std::vector<IndexedText>> indexedTexts(Document &document, const Bytes &field, bool words,
                                               size_t most = SIZE_MAX);
-// As it stands in that record; numbers, dates and times in the file's formats.
-Text textOf(Document &document, const Bytes &field, const IndexedText &indexed);
+// As it stands in that record, and in which repetition; numbers, dates and times in the file's formats.
+Text textOf(Document &document, const Bytes &field, const IndexedText &indexed, int *repetition = nullptr);
 
 // The file that holds the fields of a value list. Absent: it cannot be found, or painting would have to open
 // it.

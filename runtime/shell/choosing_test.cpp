@@ -122,6 +122,10 @@ record
     program.type(" "); // the first choice
     program.click("Giorno");
     EXPECT_EQ(program.value("Misura"), "1.5");
+    const LaidObject &radios = program.window().layout().objects[size_t(program.object("Misura"))];
+    EXPECT_EQ(
+        recordSource(program.window().cursor())->choices(radios.data.field.valueList, radios)->front().shown,
+        "1,5");
     program.key(Qt::Key_A, Qt::ControlModifier);
     choose(program, Do::InsertDate);
     program.type("\t");
