@@ -723,10 +723,15 @@ field Finora summary total N running
 field Conta summary count N running
 field Parte summary fraction N
 field ParteDelGruppo summary fraction N by Gruppo
-table Gruppo | N
-  a | 1
-  a | 3
-  b | 4
+field Chiave text
+field Peso number
+relationship Pesi
+  match Gruppo = Chiave
+field Media summary average N weighted by Pesi::Peso
+table Gruppo | N | Chiave | Peso
+  a | 1 | b | 2
+  a | 3 | a | 1
+  b | 4 | |
 layout Elenco list
   header 20
   leading grand summary 20
@@ -745,11 +750,8 @@ layout Elenco list
     second.goTo(2);
     static const struct {
         const char *field, *everywhere, *inGroup, *inBody;
-    } cases[] = {{"Totale", "8", "4", "8"},
-                 {"Finora", "8", "4", "4"},
-                 {"Conta", "3", "2", "2"},
-                 {"Parte", "1", ",5", ",375"},
-                 {"ParteDelGruppo", "1", "1", ",75"}};
+    } cases[] = {{"Totale", "8", "4", "8"},    {"Finora", "8", "4", "4"},           {"Conta", "3", "2", "2"},
+                 {"Parte", "1", ",5", ",375"}, {"ParteDelGruppo", "1", "1", ",75"}, {"Media", "3", "2", "3"}};
     for (const auto &[name, everywhere, inGroup, inBody] : cases)
         for (const LayoutPart &part : layout.parts) {
             const CatalogKey field = *findFieldByName(document, name);

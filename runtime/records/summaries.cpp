@@ -73,17 +73,13 @@ public:
         : source(source), options(this->source.options), m_document(document) {
         const Definitions &definitions = stateOf(document).definitions();
         m_source = definitions.field(options.field.field);
-        m_weight = weighs() ? definitions.field(options.second.field) : nullptr;
-        if (m_source && !m_weight && options.field.relationship.empty() && Column::suits(*m_source))
+        if (m_source && !weighs() && options.field.relationship.empty() && Column::suits(*m_source))
             m_column.emplace(document, options.field.field);
     }
 
     bool canBeComputed() const {
         if (!m_source) return false;
-        if (weighs() && (!m_weight || (m_weight->definition.dataType != NumberType &&
-                                       m_weight->definition.dataType != TimeType))) {
-            return false;
-        }
+        if (weighs() && !canWeigh()) return false;
         const bool counted = type() == TextType || type() == ContainerType;
         return !counted || kind() == Count;
     }
@@ -95,7 +91,7 @@ public:
         const bool mayLack = source.readsOthers && ForShowing::isOn();
         return (mayLack ? "?" : "") + std::to_string(source.repetition) + "," +
                MakeCatalogKey(options.field) +
-               (weighs() ? options.second.field : Bytes(kind() == Deviation ? "^2" : ""));
+               (weighs() ? MakeCatalogKey(options.second) : Bytes(kind() == Deviation ? "^2" : ""));
     }
 
     // Calls `use` with each number of a record and its weight.
@@ -117,9 +113,10 @@ public:
             }
             // A weight without a value counts for nothing added, but not for repetitions that nobody filled.
             if (last > 1 && (!value || value->isEmpty())) continue;
-            const Answer<FieldValue> weight = getValue(cursor, {{}, options.second.field, at});
+            const Answer<FieldValue> weight =
+                getValue(cursor, {options.second.relationship, options.second.field, at});
             if (weight.failed()) return weight.failure();
-            const auto size = numberOf(weight, DataType(m_weight->definition.dataType));
+            const auto size = numberOf(weight, weight ? weight->type : NumberType);
             if (size) use(*size, number.value_or(0));
         }
         return {};
@@ -158,6 +155,14 @@ public:
 
 private:
     bool weighs() const { return kind() == Average && options.option; }
+    bool canWeigh() const {
+        const Bytes &relationship = options.second.relationship;
+        const Answer<Document *> home = relationship.empty() ? &m_document : reach(m_document, relationship);
+        if (!home) return !home.failed(); // it is opened when there is time
+        const FieldInfo *weight = stateOf(**home).definitions().field(options.second.field);
+        return weight &&
+               (weight->definition.dataType == NumberType || weight->definition.dataType == TimeType);
+    }
     double ownWeight(double number) const { return kind() == Deviation ? number : 0; }
     DataType type() const { return DataType(m_source->definition.dataType); }
     DataType resultType() const {
@@ -190,7 +195,7 @@ private:
     }
 
     Document &m_document;
-    const FieldInfo *m_source = nullptr, *m_weight = nullptr;
+    const FieldInfo *m_source = nullptr;
     mutable std::optional<Column> m_column;
 };
 
