@@ -163,7 +163,9 @@ private:
                     if (cursor && !cursor->step(1)) cursor = {};
             for (size_t i = 0; i < row.size(); ++i) {
                 row[i].clear();
-                const size_t through = m_sources[i].related;
+                size_t through = m_sources[i].related;
+                // A file has its global values also for who has no record there.
+                if (through > 0 && !related[through - 1] && m_looks[i].global) through = 0;
                 if (through == 0 ? number > 1 : !related[through - 1]) continue;
                 const bool isOne = through == 0 && m_sources[i].repetitions == 1;
                 if (Failure failure =

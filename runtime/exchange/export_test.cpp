@@ -134,6 +134,7 @@ constexpr char Orders[] = R"(
     file Righe.TB3
     field Codice text
     field Importo number
+    field Valuta global text
     table Codice | Importo
       a | 10
       a | 20
@@ -145,6 +146,12 @@ TEST_F(Exporting, EachRelatedRecordHasARow) {
     EXPECT_EQ(exported(document, request(document, path("a.txt"), "TABS",
                                          {"Cliente", "Righe::Importo", "Righe::Codice"})),
               "Anna\t10\ta\n\t20\ta\nBruno\t\t\nCarla\t5\tc\n");
+    Action action;
+    RecordCursor any(document, AllRecords);
+    ASSERT_FALSE(setValue(any, field(document, "Righe::Valuta"), {TextType, {"EUR", {}, {}}}));
+    ASSERT_FALSE(action.commit());
+    EXPECT_EQ(exported(document, request(document, path("a.txt"), "TABS", {"Cliente", "Righe::Valuta"})),
+              "Anna\tEUR\n\tEUR\nBruno\tEUR\nCarla\tEUR\n");
     // The header tells of all of them; the new solution names them without its file.
     EXPECT_TRUE(exported(document, request(document, path("a.slk"), "SYLK", {"Cliente", "Righe::Importo"}))
                     .starts_with("ID;PTabulo Rud\nB;Y00000004;X2\n"));
