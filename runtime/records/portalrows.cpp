@@ -96,7 +96,9 @@ Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relations
     KeptRows &kept = *keptOf(master, relationship);
     const bool isKnown = file && misses == Quiet::misses();
     if (!isKnown && kept.rows) return kept.rows;
-    if (!kept.rows || kept.match != match) {
+    // Who changes the master's value in its own row goes on typing there.
+    const auto holdsMaster = [&] { return *file == &home && kept.rows->find(master.record()) >= 0; };
+    if (!kept.rows || (kept.match != match && !holdsMaster())) {
         const Answer<Records> rows = relatedRecords(master, relationship);
         if (!rows || !isKnown || misses != Quiet::misses()) return rows;
         kept = {match, *rows, *related, stateOf(**file).deletions};

@@ -9,7 +9,8 @@
 namespace records {
 
 // From now on, and no longer than the master is in edit. A row stays as long as its record exists, even if it
-// belongs to another master by now; another matching value in the master begins anew.
+// belongs to another master by now; another matching value in the master begins anew, unless the master is
+// one of the rows.
 void keepRows(const RecordCursor &master, const Bytes &relationship);
 void releaseRows(const RecordCursor &master); // of all its relationships: they are in order again
 

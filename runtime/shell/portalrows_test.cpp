@@ -229,6 +229,33 @@ TEST(PortalRows, KeepTheirPlacesUntilThePortalIsLeft) {
     }
 }
 
+TEST(PortalRows, StayWhileOneOfThemIsTheMaster) {
+    Program program(R"(
+field Nome text
+field Famiglia text
+relationship Parenti
+  match Famiglia = Famiglia
+layout Scheda
+  body 300
+    field Nome 10 10 100 18
+    portal Parenti 10 40 300 100 rows 5
+      field Parenti::Famiglia 1 1 100 18
+      field Parenti::Nome 110 1 100 18
+table Nome | Famiglia
+  Anna | Rossi
+  Bruno | Rossi
+  Carla | Verdi
+  Dino | Verdi
+)");
+    program.window().goToRecord(2);
+    program.click("Parenti::Famiglia", 2);
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("Verdi\tBeppe");
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(program.value("Nome"), "Beppe");
+    EXPECT_EQ(program.value("Parenti::Nome", 2), "Carla");
+}
+
 // Else the next invoice with its number would get its rows.
 TEST(PortalRows, KeepTheirNewMasterAfterAKill) {
     void (*const cases[])(Clerk &) = {
