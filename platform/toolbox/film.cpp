@@ -118,11 +118,15 @@ FilmPlayer::~FilmPlayer() {
     d->player.stop();
 }
 
-void FilmPlayer::place(const QRect &field) {
+void FilmPlayer::place(const QRect &field, const QRect &area) {
     const int below = barHeight();
     setGeometry(QRect(field.topLeft(), QSize(below ? std::max(field.width(), LeastWidth) : field.width(),
                                              field.height() + below)));
     d->bar->setGeometry(0, height() - below, width(), below);
+    const bool hasEnd = field.bottom() <= area.bottom(); // then the controls can be reached
+    const QRect seen = area.adjusted(0, 0, 0, hasEnd ? below : 0) & geometry();
+    setMask(seen.translated(-pos()));
+    setVisible(!seen.isEmpty());
 }
 
 void FilmPlayer::showControls(bool shown) {

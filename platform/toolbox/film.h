@@ -18,7 +18,7 @@ class FilmPlayer : public QWidget {
 public:
     FilmPlayer(QWidget *parent, const std::string &path);
     ~FilmPlayer() override;
-    void place(const QRect &field);
+    void place(const QRect &field, const QRect &area); // nothing of the field is seen beyond the area
     void showControls(bool shown);
     void toggle(); // plays from the start, or stops
     bool plays() const;

@@ -18,6 +18,7 @@ constexpr int ToolTexts = 71, RecordItem = 1, SoundItem = 2, FilmItem = 3;
 
 QPointer<FilmPlayer> player;
 std::unique_ptr<QTemporaryFile> kept; // a film that lies in the solution itself, while it plays
+Bytes played;                         // the value that it is
 
 void record() {
     if (!ActiveEdit::isWritable()) return;
@@ -45,6 +46,10 @@ void playSound(const Bytes &sound) {
 const Document *homeInEdit() {
     const Answer<FieldRef> field = resolveField(*ActiveEdit::record()->document(), ActiveEdit::field());
     return field ? field->document : nullptr;
+}
+
+Bytes valueInEdit() {
+    return getValue(*ActiveEdit::record(), ActiveEdit::field()).valueOr({}).text.text;
 }
 
 // The user may choose another one, once.
@@ -77,6 +82,7 @@ void playFilm(const Contents &contents) {
     }
     const std::string path = fileOfFilm(contents);
     if (path.empty()) return tellMissing(contents, Do::InsertFilm);
+    played = valueInEdit();
     player = new FilmPlayer(ActiveEdit::host()->window().widget(), path);
     follow();
     player->show();
@@ -119,8 +125,10 @@ void follow() {
     if (!player) return;
     QTimer::singleShot(0, player, [] {
         if (!player || !ActiveEdit::isContainer()) return;
+        if (valueInEdit() != played) return stop(); // something else has taken its place
         player->showControls(!dialogs::isScriptRunning());
-        player->place(toQRect(ActiveEdit::host()->placeOf(ActiveEdit::place())));
+        FieldHost &host = *ActiveEdit::host();
+        player->place(toQRect(host.placeOf(ActiveEdit::place())), toQRect(host.area()));
     });
 }
 
