@@ -24,6 +24,7 @@ enum {
     ItemsLost,
     NewFieldName,
     NewItemName,
+    DefinitionMade,
     PasswordsLost = 27
 };
 constexpr uint32_t SingleUser = 1;
@@ -107,11 +108,11 @@ private:
         if (!m_fields.empty()) raiseCounter(at::FieldTree, m_fields.rbegin()->first);
     }
 
-    void mendField(const Bytes &field, int change = FieldNamed) {
+    void mendField(const Bytes &field) {
         const Bytes entry = at::Fields + field;
         FieldDefinition definition;
-        if (!DBGetRecord(m_file, entry + at::field::Definition, definition))
-            check(DBPutRecord(m_file, entry + at::field::Definition, definition = {}));
+        const bool isMade = !DBGetRecord(m_file, entry + at::field::Definition, definition);
+        if (isMade) check(DBPutRecord(m_file, entry + at::field::Definition, definition = {}));
         m_fields[field] = definition;
         Text name;
         const bool named = DBGet(m_file, entry + at::field::Name, name) && !name.empty();
@@ -123,7 +124,10 @@ private:
             name = wanted.substr(0, LongestFieldName - end.size()) + end;
         }
         m_names.insert(NormalizeNameKey(name));
-        if (!named || name != wanted) note(change, name);
+        if (!named || name != wanted)
+            note(isMade ? FieldMade : FieldNamed, name);
+        else if (isMade)
+            note(DefinitionMade, name);
         check(DBPut(m_file, entry + at::field::Name, name) &&
               DBPut(m_file, at::FieldsByName + engine::element(NormalizeNameKey(name)), field));
     }
@@ -189,7 +193,7 @@ private:
         for (const Bytes &key : m_wrong)
             remove(key);
         for (const Bytes &field : m_unknown)
-            mendField(field, FieldMade);
+            mendField(field);
         if (!m_unknown.empty()) raiseCounter(at::FieldTree, m_fields.rbegin()->first);
         FileSlot list;
         check(DBPutPtr(m_file, at::AllRecords, list));

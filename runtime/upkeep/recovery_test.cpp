@@ -171,6 +171,19 @@ TEST_F(Recovery, OlderFilesOpenAsFarAsNewOnes) {
     EXPECT_GT(open, 0);
 }
 
+TEST_F(Recovery, NamesAFieldWhoseDefinitionIsLost) {
+    ASSERT_EQ(m_mistake, "");
+    {
+        FileSlot file;
+        ASSERT_TRUE(DBOpenFile(file, path("Prova.TB3"), false));
+        const Bytes field = DBKeysBelow(file, at::Fields)[1];
+        ASSERT_TRUE(DBDelete(file, at::Fields + field + at::field::Definition));
+    }
+    const Answer<Recovered> recovered = recoverFile(path("Prova.TB3"));
+    ASSERT_TRUE(recovered);
+    EXPECT_NE(toQString(reportOf(*recovered)).indexOf("“Importo”"), -1);
+}
+
 TEST_F(Recovery, LeavesWhatItCannotSave) {
     write(path("Testo.TB3"), "Non è una soluzione.");
     const Bytes before = read(path("Testo.TB3"));
