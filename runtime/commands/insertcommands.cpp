@@ -16,18 +16,19 @@ struct IndexChoice {
 
 class IndexRows : public dialogs::Rows {
 public:
-    IndexRows(Document &document, Bytes field, std::vector<IndexedText> texts)
-        : m_document(document), m_field(std::move(field)), m_texts(std::move(texts)) {}
+    IndexRows(Document &document, Bytes field, bool isText, std::vector<IndexedText> texts)
+        : m_document(document), m_field(std::move(field)), m_isText(isText), m_texts(std::move(texts)) {}
     int count() override { return int(m_texts.size()); }
     dialogs::Row row(int number) override {
         const IndexedText &text = m_texts[size_t(number)];
         return {{textOf(m_document, m_field, text)}, text.entry};
     }
-    bool sorted() override { return true; }
+    bool sorted() override { return m_isText; } // 100 stands behind 20
 
 private:
     Document &m_document;
     Bytes m_field;
+    bool m_isText;
     std::vector<IndexedText> m_texts;
 };
 
@@ -51,7 +52,7 @@ Failure insertFromIndex(CommandCall &call) {
     const auto rows = [&]() -> Answer<std::shared_ptr<IndexRows>> {
         Answer<std::vector<IndexedText>> texts = indexedTexts(document, field->key.field, isText && words);
         if (!texts) return texts.failure();
-        return std::make_shared<IndexRows>(document, field->key.field, std::move(*texts));
+        return std::make_shared<IndexRows>(document, field->key.field, isText, std::move(*texts));
     };
     Answer<std::shared_ptr<IndexRows>> shown = rows();
     if (!shown) return shown.failure();
@@ -105,6 +106,11 @@ template <bool goesOn> Failure insertFromLast(CommandCall &call) {
     if (!value) return value.failure();
     if (ActiveEdit::text()) {
         if (const int16_t failed = ActiveEdit::insert(*value)) return {failed, {}, {}};
+    } else if (ActiveEdit::isContainer() && ActiveEdit::isWritable()) {
+        const Answer<Contents> contents = contentsOf(*value);
+        if (contents.failed()) return contents.failure();
+        if (const int16_t failed = ActiveEdit::setContents(contents.valueOr({}), value->home))
+            return {failed, {}, {}};
     } else {
         if (Failure failure = setInUse(window, key, *value)) return failure;
         window.refresh();

@@ -2,6 +2,7 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/replace.h"
 #include "runtime/commands/requests.h"
+#include "runtime/fields/rows.h"
 
 namespace commands {
 namespace {
@@ -159,8 +160,8 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
 // that asks nobody always means the row.
 Failure deleteOne(CommandCall &call) {
     const InUse used = inUse(*call.window);
-    if (call.step == 0 && used.portal >= 0)
-        call.window->showRow(used.portal, used.number); // what goes is seen
+    if (call.ask) call.window->showRecord(); // what goes is seen
+    if (call.step == 0 && used.portal >= 0) call.window->showRow(used.portal, used.number);
     const bool meansRow = call.step != 0 ? used.portal >= 0 : allowsDeleting(*call.window, used);
     if (used.isWhole || (meansRow && !call.ask)) return deleteRow(call, used);
     if (!mayDeleteRow(*call.window, used)) return deleteShown(call);
@@ -200,6 +201,8 @@ Failure deleteAll(CommandCall &call) {
     const bool found = list == FoundSetList;
     const Text count = std::to_string(RecordCursor(document, list).count());
     if (call.ask && !agrees(window, found ? AskFound : AskAll, {count})) return Fail::Stopped;
+    if (!ActiveEdit::leave()) return Fail::Stopped;
+    leaveKeptRow(window);
     Deleted deleted;
     Failure failure;
     do {
@@ -280,22 +283,24 @@ Failure lookUp(CommandCall &call) {
     const FieldPlace place = ActiveEdit::place();
     const Text name = fieldName(document, field);
     if (!isLookedUpBy(document, field.field)) return {Fail::NoKeyField, field, name};
-    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped; // a row may begin with what was typed
+    const auto recordsOf = [](const FieldRun &run) { return RecordCursor(*run.document, run.list).count(); };
+    Answer<FieldRun> run = runOver(window.document(), shown);
+    if (!run) return run.failure();
+    const bool begins = ActiveEdit::isModified() && ActiveEdit::record()->record().empty(); // with that row
+    const Text asked = std::to_string(recordsOf(*run) + begins);
+    if (call.ask && !agrees(window, AskLookup, {name, {}, asked})) return Fail::Stopped;
+    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
     const InUse used = inUse(window);
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    const Answer<FieldRun> run = runOver(window.document(), shown);
+    run = runOver(window.document(), shown);
     if (!run) return run.failure();
-    const int count = RecordCursor(*run->document, run->list).count();
-    Failure failure = Fail::Stopped;
-    if (!call.ask || agrees(window, AskLookup, {name, {}, std::to_string(count)})) {
-        std::unique_ptr<Progress> progress = questions().progress(LookupProgress, count, true);
-        int changed = 0;
-        failure = lookUpAgain(*run->document, run->list, field.field, *progress, changed);
-        progress.reset();
-        window.refresh();
-        if (failure.code == Fail::Stopped && changed > 0)
-            questions().choose(LookupStopped, {std::to_string(changed)});
-    }
+    std::unique_ptr<Progress> progress = questions().progress(LookupProgress, recordsOf(*run), true);
+    int changed = 0;
+    const Failure failure = lookUpAgain(*run->document, run->list, field.field, *progress, changed);
+    progress.reset();
+    window.refresh();
+    if (failure.code == Fail::Stopped && changed > 0)
+        questions().choose(LookupStopped, {std::to_string(changed)});
     ActiveEdit::enterFor(window, place, used.target());
     ActiveEdit::keepListClosed();
     return failure;
@@ -323,8 +328,7 @@ void addRecordCommands() {
         {Do::DuplicateRecord, Both | Record, {}, offersCopy, duplicate, nullptr},
         {Do::DeleteRecord, Both | Record, {}, mayDeleteOne, deleteOne, nullptr},
         {Do::DeleteWithoutAsking, Both | Record, {}, mayDeleteOne, deleteSilently, nullptr},
-        {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, Leave::Record, nullptr, deleteAll,
-         nullptr},
+        {Do::DeleteAllRecords, Records | Record | Writable | DeleteRecords, {}, nullptr, deleteAll, nullptr},
         {Do::LookUpAgain, Records | Record | Writable | EditRecords | Field, {}, nullptr, lookUp, nullptr},
         {Do::RevertRecord, Both | Record, {}, canRevert, revert, nullptr},
     };

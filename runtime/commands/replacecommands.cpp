@@ -184,10 +184,17 @@ Failure replaceCommand(CommandCall &call) {
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
     const InUse used = inUse(*call.window);
     if (used.target().record().empty()) return Fail::NoRecord;
+    const EditRecord *text = ActiveEdit::text();
+    const Text before = text ? text->QTEGetText() : Text();
+    const std::pair<int, int> selection = text ? text->QTEGetSelRange() : std::pair(0, 0);
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target, used.record);
     ActiveEdit::enterFor(*call.window, place, used.target());
     ActiveEdit::keepListClosed();
+    // Who types on after "Cancel" does so where he was.
+    if (EditRecord *now = ActiveEdit::text();
+        now && failure.code == Fail::Stopped && now->QTEGetText() == before)
+        now->QTESetSelect(selection.first, selection.second);
     return failure;
 }
 

@@ -365,6 +365,49 @@ TEST(Choosing, InsertsFromTheIndexAndTheRecordBefore) {
     EXPECT_EQ(program.value("Importo"), "30");
 }
 
+TEST(Choosing, LettersFindNumbersOfTheIndexAsTheyAreWritten) {
+    Program program("field Codice number\nlayout Scheda\n  body 100\n    field Codice 10 10 90 18\n"
+                    "table Codice\n  3\n  20\n  100\n  1000\n");
+    program.click("Codice");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    User user({[] { QTest::keyClicks(dialogs::item(3), "100"); }, [] { dialogs::click(1); }});
+    choose(program, FromIndex);
+    EXPECT_EQ(program.edited(), "100");
+}
+
+TEST(Choosing, ACancelledCommandLeavesWhatIsBeingTyped) {
+    Program program(R"(
+field Codice text
+field Nome text
+  lookup Altri::Nome
+relationship Altri
+  match Codice = Codice
+layout Scheda
+  body 100
+    field Codice 10 10 90 18
+table Codice | Nome
+  ab | Anna
+)");
+    const auto cancel = [&](Command command, int button) {
+        User user({[=] { dialogs::click(button); }});
+        choose(program, command);
+    };
+    for (const Command command : {Do::DeleteAllRecords, Do::LookUpAgain}) {
+        program.click("Codice");
+        program.key(Qt::Key_End);
+        program.type("c");
+        cancel(command, 2);
+        EXPECT_EQ(program.edited(), "abc");
+        EXPECT_TRUE(isEnabled(Do::RevertRecord, frontCall()));
+        choose(program, Do::Undo);
+        EXPECT_EQ(program.edited(), "ab");
+    }
+    program.key(Qt::Key_Home);
+    cancel(Replace, 2);
+    program.type("x");
+    EXPECT_EQ(program.edited(), "xab") << "where the caret was";
+}
+
 // Zooming leaves the field and goes on with the record.
 TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
     Program program(Customers);

@@ -47,6 +47,20 @@ TEST(Lists, AClickBesideTheRowsGoesToTheNearestRecordAndEntersNoField) {
     }
 }
 
+TEST(Lists, WhoDeletesARecordSeesItFirst) {
+    Program program("field Nome text\nlayout Elenco list\n  body 20\n    field Nome 10 1 200 18\n"
+                    "records 200\n  Nome: {n}\n");
+    program.window().goToRecord(3);
+    program.window().scrollBy(0, 2000);
+    program.settle();
+    User user({[&] {
+        EXPECT_LE(program.window().scrolled().v, 40);
+        QTest::keyClick(dialogs::front(), Qt::Key_Escape);
+    }});
+    program.choose(Do::DeleteRecord.menu, Do::DeleteRecord.item);
+    EXPECT_EQ(program.window().cursor().count(), 200);
+}
+
 TEST(Lists, TheGroundOfTheRowsGoesOnToTheEnd) {
     Program program(People);
     const auto colour = [&](int v) {

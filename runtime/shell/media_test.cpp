@@ -78,6 +78,21 @@ TEST_F(MediaTest, PicturesPassTheClipboardUnchanged) {
     EXPECT_EQ(part("Altra", "PICT"), png.toStdString());
 }
 
+TEST_F(MediaTest, ThePictureOfTheLastRecordIsTakenBackLikeAnyOther) {
+    const QByteArray jpeg = fileOf(image, "JPEG"), png = fileOf(image, "PNG");
+    program->click("Foto");
+    copied("image/png", png);
+    program->choose(3, 5);
+    program->window().goToRecord(2);
+    program->click("Foto");
+    copied("image/jpeg", jpeg);
+    program->choose(3, 5);
+    program->choose(Do::InsertFromLast.menu, Do::InsertFromLast.item);
+    EXPECT_EQ(part("Foto", "PICT"), png.toStdString());
+    program->choose(3, 1);
+    EXPECT_EQ(part("Foto", "JPEG"), jpeg.toStdString());
+}
+
 TEST_F(MediaTest, APictureBeginsARowThatTheNextStepsGoOnIn) {
     for (const std::string step : {"paste in Righe::Pianta", "set Righe::Pianta = Foto"}) {
         use(std::string(Solution) +
