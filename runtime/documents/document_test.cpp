@@ -348,6 +348,70 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     closeAll();
 }
 
+TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {
+    namespace fs = std::filesystem;
+    const struct {
+        const char *name, *beside; // a file that is there already
+        bool isMoved, hasFolder;
+        const char *place;
+    } cases[] = {{"Uscita/lista.csv", "lista.csv", false, true, "2027/Uscita/lista.csv"},
+                 {"Uscita/lista.csv", "lista.csv", false, false, ""},
+                 {"Uscita/lista.csv", "lista.csv", true, false, "2026/Uscita/lista.csv"},
+                 {"Righe", "Righe.TB3", false, false, "2027/Righe"},
+                 {"../Uscita/lista.csv", "lista.csv", false, false, "Uscita/lista.csv"}};
+    for (const auto &each : cases) {
+        QTemporaryDir folder;
+        const fs::path root = fs::canonical(folder.path().toStdString());
+        for (const char *one : {"2026/Uscita", "2027", "Uscita"})
+            fs::create_directories(root / one);
+        if (each.hasFolder) fs::create_directory(root / "2027/Uscita");
+        Document *document = *createDocument(root / "2026/Ordini.TB3");
+        Action action;
+        const Bytes key = *addFileReference(*document, root / "2026" / each.name);
+        ASSERT_FALSE(action.commit());
+        closeAll();
+        fs::copy(root / "2026/Ordini.TB3", root / "2027/Ordini.TB3");
+        if (each.isMoved) fs::remove(root / "2026/Ordini.TB3");
+        std::ofstream(root / "2027" / each.beside) << "altro";
+        const std::string place =
+            placeOfFileReference(**openDocument(root / "2027/Ordini.TB3"), key).valueOr({});
+        EXPECT_EQ(place.empty() ? fs::path() : fs::path(place).lexically_relative(root), each.place)
+            << each.name;
+        closeAll();
+    }
+}
+
+TEST(References, TheSolutionsOwnPdfFollowsItsName) {
+    namespace fs = std::filesystem;
+    const struct {
+        const char *named, *solution;
+        bool isPrinted;
+        const char *found;
+    } cases[] = {{"Fatture.pdf", "Fatture 2027", true, "Fatture 2027.pdf"},
+                 {"Fatture.pdf", "Fatture copia", true, "Fatture copia.pdf"},
+                 {"Fatture 2026.pdf", "Fatture 2027", true, "Fatture 2027.pdf"},
+                 {"Fatture.pdf", "Fatture 2027", false, "Fatture.pdf"},
+                 {"Fatture 2026.pdf", "Fatture", true, "Fatture 2026.pdf"}, // kept
+                 {"Listino.pdf", "Fatture 2027", true, "Listino.pdf"},
+                 {"Archivio/Fatture.pdf", "Fatture 2027", true, "Archivio/Fatture.pdf"}};
+    for (const auto &each : cases) {
+        QTemporaryDir folder;
+        const fs::path root = fs::canonical(folder.path().toStdString());
+        fs::create_directory(root / "Archivio");
+        std::ofstream(root / each.named) << "prima";
+        const std::string solution = root / each.solution;
+        if (each.isPrinted) std::ofstream(solution + ".pdf") << "adesso";
+        Document *document = *createDocument(solution + ".TB3");
+        Action action;
+        const Bytes key = *addFileReference(*document, root / each.named);
+        ASSERT_FALSE(action.commit());
+        EXPECT_EQ(fs::path(resolveFileReference(*document, key).valueOr({})).lexically_relative(root),
+                  each.found)
+            << each.solution;
+        closeAll();
+    }
+}
+
 // Deleting in the copy would delete what belongs to the original.
 TEST(Relationships, ACopyAsksForFilesThatWereNotCopiedWithIt) {
     namespace fs = std::filesystem;

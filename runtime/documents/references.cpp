@@ -115,12 +115,24 @@ QString commonName(const QFileInfo &file) {
 // What lay there belongs to the original while that is still in its place: this one is a copy.
 bool belongsToOriginal(const Reference &reference, const Document &document) {
     const QString folder = formerFolder(reference);
-    if (folder.isEmpty()) return false;
+    if (folder.isEmpty() || isOnHost(document)) return false;
     const QFileInfo copy(QString::fromStdString(document.path()));
     const QString common = commonName(copy);
     return std::ranges::any_of(QDir(folder).entryInfoList(QDir::Files), [&](const QFileInfo &each) {
         return commonName(each) == common && each != copy; // people leave links to what they move
     });
+}
+
+// The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
+// with what was printed then. One with a number where the solution has none was kept: "Listino 2026.pdf".
+bool isFormerPdf(const Reference &reference, const Document &document) {
+    const QFileInfo named(toQString(reference.name)), own(QString::fromStdString(ownPdf(document)));
+    const auto isNumbered = [](const QFileInfo &file) {
+        return std::ranges::any_of(file.completeBaseName(), [](QChar each) { return each.isDigit(); });
+    };
+    const bool isBeside = !reference.relative.empty() && reference.relative[0] != ':';
+    return isBeside && !isOnHost(document) && commonName(named) == commonName(own) && own.isFile() &&
+           (isNumbered(own) || !isNumbered(named));
 }
 
 } // namespace
@@ -132,6 +144,10 @@ std::string folderOf(const Document &document) {
 
 std::string folderForFiles(const Document &document) {
     return isOnHost(document) ? QDir::homePath().toStdString() : folderOf(document);
+}
+
+std::string ownPdf(const Document &document) {
+    return folderForFiles(document) + '/' + toQString(document.title()).toStdString() + ".pdf";
 }
 
 Item fileReference(const std::string &path, const std::string &folder) {
@@ -212,6 +228,7 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
     if (!item) return item.failure();
+    if (isFormerPdf(readReference(*item), document)) return ownPdf(document);
     const std::string path = findFile(*item, &document, FirstPlace::Own);
     return path.empty() ? Answer<std::string>() : path;
 }
@@ -225,7 +242,9 @@ Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
         reference.relative.empty()
             ? QString()
             : relativeFolder(QString::fromStdString(folderOf(document)), reference.relative);
-    for (const QString &folder : {relative, QString::fromStdString(reference.folder)})
+    const QString old =
+        belongsToOriginal(reference, document) ? QString() : QString::fromStdString(reference.folder);
+    for (const QString &folder : {relative, old})
         if (folder.startsWith('/') && QFileInfo(folder).isDir() && !name.isEmpty() && !name.contains('/'))
             return QDir(folder).filePath(name).toStdString();
     return {};

@@ -13,7 +13,8 @@ namespace documents {
 Item fileReference(const std::string &path, const std::string &folder = {});
 std::string folderOf(const Document &document); // empty for another machine's file
 std::string
-folderForFiles(const Document &document); // in which new files are proposed: the same, or the user's own
+folderForFiles(const Document &document);     // in which new files are proposed: the same, or the user's own
+std::string ownPdf(const Document &document); // that scripts print: beside it, with its name
 bool isReferencePart(const ItemPart &part);
 Text referenceName(const Item &item);       // of the file, for messages
 std::string placeNamedBy(const Item &item); // the path that it was made for, whether there is a file or not
@@ -29,9 +30,10 @@ std::string findFile(const Item &reference, const Document *document, FirstPlace
 
 Answer<Bytes> addFileReference(Document &document, const std::string &path); // its key; in an Action
 Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path);
-Answer<std::string> resolveFileReference(Document &document, const Bytes &key); // absent when there is none
-// Where a file that is still to be written belongs: there it is found afterwards. Absent: its folder is gone
-// too.
+// Absent when there is none. The PDF of the solution's former name is its present one.
+Answer<std::string> resolveFileReference(Document &document, const Bytes &key);
+// Where a file that is to be written belongs, under exactly its name: there it is found afterwards. Absent:
+// its folder is gone too; a copy of the solution never takes that of the original.
 Answer<std::string> placeOfFileReference(Document &document, const Bytes &key);
 Text fileReferenceName(Document &document, const Bytes &key); // for messages; empty for an unknown reference
 

@@ -252,10 +252,6 @@ private:
 
 } // namespace
 
-Bytes ownPdf(const Document &document) {
-    return folderForFiles(document) + '/' + toQString(document.title()).toStdString() + ".pdf";
-}
-
 bool askPaper(Setup &setup) {
     dialogs::Dialog dialog(621);
     Setup chosen = setup;

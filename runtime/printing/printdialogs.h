@@ -5,8 +5,7 @@
 
 namespace printing {
 
-Bytes ownPdf(const Document &document); // beside the file, with its name
-bool askPaper(Setup &setup);            // false: cancelled, nothing changed
+bool askPaper(Setup &setup); // false: cancelled, nothing changed
 // Which kinds are possible is told by the file. With a file to print to, its name is asked for too.
 bool askPrint(DocumentWindow &window, Setup &setup, Bytes &pdf);
 

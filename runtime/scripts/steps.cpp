@@ -26,7 +26,10 @@ Failure notAvailable(StepCall &) {
     return Fail::NotAvailable;
 }
 
+// What is to be written has the place and the name that the step gives, whatever lies elsewhere.
 Answer<std::string> fileOf(const StepCall &call) {
+    if (call.step.code == Step::SaveCopy || call.step.code == Step::ExportRecords)
+        return placeOfFileReference(call.document, call.step.file);
     const Answer<std::string> file = call.step.code == Step::OpenFile
                                          ? fileToOpen(call)
                                          : resolveFileReference(call.document, call.step.file);
@@ -120,6 +123,14 @@ Failure unavailable(StepCall &call, const Failure &failure) {
     return isTold ? failure.told(NotNow, stepName(code)) : failure;
 }
 
+// A related field is there, even where its file is not.
+Failure whyAbsent(Document &document, const Failure &failure) {
+    const Bytes &through = failure.field.relationship;
+    if (failure.code != Fail::NoField || through.empty()) return failure;
+    const Answer<Document *> file = relatedDocument(document, through, false);
+    return file || file.failed() ? failure : missingFile(document, through);
+}
+
 } // namespace
 
 void addSteps(std::span<const StepRow> rows) {
@@ -174,9 +185,11 @@ Failure performStep(StepCall &call) {
     const int file = call.document.id(); // the step may close it
     // Steps mean the records, not what somebody draws there.
     const bool isDrawn = call.window && call.window->mode() == LayoutMode;
-    const Failure failure =
-        isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
-    if (documentById(file)) followChoice(call, failure);
+    Failure failure = isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
+    if (documentById(file)) {
+        failure = whyAbsent(call.document, failure);
+        followChoice(call, failure);
+    }
     errors.step = 0;
     const bool inScript = call.engine.state() == State::Running; // a button tells of any step
     return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;

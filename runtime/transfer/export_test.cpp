@@ -33,6 +33,10 @@ script Esporta
   go to record first
 script Tutto
   export tutto.csv without dialog
+script Altrove
+  export Uscita/tutto.csv without dialog
+  save copy Copie/Altro.TB3
+  export Altro type csv without dialog
 script Gruppi
   sort by Zona
   export gruppi.csv fields Zona Totale per Zona without dialog
@@ -213,6 +217,20 @@ TEST(Export, ScriptsNameFileAndType) {
     solution.window().recordsChanged();
     EXPECT_EQ(solution.runStep(exports), Fail::NothingFound);
     EXPECT_EQ(solution.content("a.csv"), "\"sud\"\n\"nord\"\n\"nord\"\n");
+}
+
+TEST(Export, ScriptsWriteWhereTheyName) {
+    Exporting solution;
+    const QDir beside(QString::fromStdString(solution.document().path()).section('/', 0, -2));
+    ASSERT_TRUE(beside.mkdir("Uscita") && beside.mkdir("Copie"));
+    ASSERT_TRUE(QFile(beside.filePath("tutto.csv")).open(QFile::WriteOnly));
+    ASSERT_TRUE(QFile(beside.filePath("Altro.TB3")).open(QFile::WriteOnly));
+    solution.run("Altrove");
+    EXPECT_TRUE(beside.exists("Uscita/tutto.csv"));
+    EXPECT_TRUE(beside.exists("Copie/Altro.TB3"));
+    EXPECT_TRUE(beside.exists("Altro"));
+    for (const char *other : {"tutto.csv", "Altro.TB3"})
+        EXPECT_EQ(QFileInfo(beside, other).size(), 0) << other << " stays";
 }
 
 // In a new solution, after an export by hand, and in a file that cannot be written.
