@@ -30,6 +30,9 @@ Bytes lastEntered(Document &document, bool before);
 enum class SortState : uint8_t { Unsorted = 0, Sorted = 1, Changed = 2, Unknown = 255 };
 SortState sortState(Document &document);
 Failure setSortState(Document &document, SortState state); // Unsorted removes the order
+// What a sort has made may still be in memory only: whoever changes or copies its pages calls this first. In
+// an action.
+Failure writeSortedOrder(Document &document);
 
 // Find requests. There is always one at least.
 Failure resetRequests(Document &document);

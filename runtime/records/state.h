@@ -80,7 +80,6 @@ inline void settleOnDisk(const FileSlot &slot) {
 }
 
 void keepSortState(Document &document, SortState sorted); // also for the next opening; in an action
-Failure writeSortedOrder(Document &document); // whoever changes the pages calls it first; in an action
 
 class Summaries;  // see summaries.h
 class IndexMaker; // see indexmaker.h

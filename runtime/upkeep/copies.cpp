@@ -2,6 +2,7 @@
 
 #include "platform/engine/overwritten.h"
 #include "runtime/documents/replacingfile.h"
+#include "runtime/records/lists.h"
 
 #include <filesystem>
 #include <fstream>
@@ -143,6 +144,10 @@ bool hasRoomForCopy(const Document &document, const std::string &path, CopyKind 
 Failure saveCopy(Document &document, const std::string &path, CopyKind kind) {
     ReplacingFile file(path);
     if (Failure failure = file.begin()) return failure;
+    {
+        Action action; // a copy goes without the order where the disk does not take it
+        if (!records::writeSortedOrder(document)) action.commit();
+    }
     // A full disk keeps nobody from saving on another one what it has no room for.
     const bool isSaved = DBFlushBuffers();
     if (!isSaved && EngineError() != engine::kDiskFull) return engineFailure(document.title());

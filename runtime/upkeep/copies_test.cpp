@@ -1,7 +1,7 @@
 #include "runtime/upkeep/copies.h"
 
 #include "runtime/documents/questions.h"
-#include "runtime/records/records.h"
+#include "runtime/records/sorting.h"
 #include "tools/tbmake/maker.h"
 
 #include <QFile>
@@ -89,6 +89,19 @@ TEST_F(Copies, HoldTheFileAsItIsNow) {
         EXPECT_EQ(described("Copia.TB3"), text) << int(kind);
         Document &copy = *documentAt(path("Copia.TB3"));
         EXPECT_EQ(copy.recordCount(), 4);
+        closeDocument(copy);
+    }
+}
+
+TEST_F(Copies, KeepTheOrder) {
+    using namespace records;
+    const SortOrder order{{{{}, fieldKeyByName(*document, "Nome")}, SortField::Down, {}, false, {}}};
+    for (const CopyKind kind : {CopyKind::AsItIs, CopyKind::Compacted}) {
+        ASSERT_FALSE(sortRecords(*document, order));
+        ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), kind));
+        Document &copy = **openDocument(path("Copia.TB3"));
+        EXPECT_EQ(sortState(copy), SortState::Sorted);
+        EXPECT_EQ(recordsOf(copy, AllRecords), recordsOf(*document, AllRecords));
         closeDocument(copy);
     }
 }
