@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QTreeView>
 #include <algorithm>
 #include <functional>
@@ -37,8 +38,10 @@ public:
         setLabelText(FileType, "Tipo file:");
         setLabelText(Accept, request.save ? "Salva" : "Apri");
         setLabelText(Reject, "Annulla");
-        for (const FileRequest::Type &type : request.types)
+        for (const FileRequest::Type &type : request.types) {
             filters << type.description + " (" + type.patterns + ")";
+            patterns << type.patterns.split(' ');
+        }
         setNameFilters(filters);
         if (request.type < filters.size()) selectNameFilter(filters[request.type]);
         const auto completeNames = [this,
@@ -69,15 +72,29 @@ protected:
     // While the rest of a path is proposed, the list may keep a file whose name was only the beginning of
     // what is typed: that one would be replaced.
     void accept() override {
+        if (acceptMode() == AcceptSave) completeName();
         if (acceptMode() == AcceptSave && QFileInfo(selectedFiles().value(0)).isFile())
             findChild<QTreeView *>("treeView")->selectionModel()->clearSelection();
         QFileDialog::accept();
     }
 
 private:
-    QStringList filters;
+    QStringList filters, patterns;
     QString place; // that no folder has
     std::vector<std::function<int()>> values;
+
+    // What follows the last point may belong to a date, or to a name: "Rossi S.r.l". Where there are several
+    // types, files for other programs may have endings of their own.
+    void completeName() {
+        static const QRegularExpression own("^[A-Za-z][A-Za-z0-9]{2,3}$");
+        const QFileInfo typed(directory(), typedName());
+        const bool isComplete = QDir::match(patterns, typed.fileName()) ||
+                                (filters.size() > 1 && own.match(typed.suffix()).hasMatch());
+        if (defaultSuffix().isEmpty() || !typed.fileName().contains('.') || isComplete || typed.isDir())
+            return;
+        const QString point = typed.suffix().isEmpty() ? "" : ".";
+        findChild<QLineEdit *>("fileNameEdit")->setText(typedName() + point + defaultSuffix());
+    }
 
     static QString firstSuffix(const QString &patterns) { // ".txt" of "*.txt *.tab"
         const QString first = patterns.section(' ', 0, 0).mid(1);

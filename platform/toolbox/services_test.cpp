@@ -268,6 +268,33 @@ TEST(FileDialog, TakesNameTypeAndExtras) {
     EXPECT_EQ(request.path, before);
 }
 
+TEST(FileDialog, ADateIsNoEnding) {
+    const std::vector<FileRequest::Type> solutions{{"Soluzioni", "*.TB3 *.tb3"}},
+        exports{{"Testo", "*.txt *.tab"}, {"Virgole", "*.csv"}};
+    const struct {
+        const std::vector<FileRequest::Type> &types;
+        const char *typed, *saved;
+    } cases[] = {{solutions, "Fatture 31.12.2026", "Fatture 31.12.2026.TB3"},
+                 {solutions, "Rossi S.r.l.", "Rossi S.r.l.TB3"},
+                 {solutions, "Fatture.31.dic", "Fatture.31.dic.TB3"},
+                 {solutions, "Fatture.tb3", "Fatture.tb3"},
+                 {exports, "Fatture 31.12.2026", "Fatture 31.12.2026.txt"},
+                 {exports, "Fatture.csv", "Fatture.csv"},
+                 {exports, "Fatture.asc", "Fatture.asc"}}; // as another program wants it
+    for (const auto &each : cases) {
+        const QTemporaryDir folder;
+        FileRequest request{
+            .save = true, .prompt = "Salva", .path = folder.filePath("x"), .types = each.types, .extras = {}};
+        QTimer::singleShot(0, [&] {
+            QWidget *dialog = QApplication::activeModalWidget();
+            dialog->findChild<QLineEdit *>("fileNameEdit")->setText(each.typed);
+            QMetaObject::invokeMethod(dialog, "accept");
+        });
+        ASSERT_TRUE(StdFile(request));
+        EXPECT_EQ(QFileInfo(request.path).fileName().toStdString(), each.saved);
+    }
+}
+
 TEST(FileDialog, TheWindowHasTheKeysAgainAfterAFileIsReplaced) {
     const QTemporaryDir folder;
     ASSERT_TRUE(QFile(folder.filePath("soci.txt")).open(QFile::WriteOnly));

@@ -210,4 +210,7 @@ private:
 // Called when the user ends the program because a file cannot be written: has to close what can be closed.
 extern std::function<void()> quitAfterFailure;
 
+// Whose window the person sees, told by the frame: file dialogs begin beside it. May be null.
+extern Document *(*documentInFront)();
+
 } // namespace dialogs

@@ -2,12 +2,13 @@
 #include "platform/toolbox/filedialogs.h"
 #include "runtime/dialogs/items.h"
 #include "runtime/dialogs/modal.h"
-#include "runtime/documents/document.h"
+#include "runtime/documents/references.h"
 
-#include <QFile>
 #include <QStyle>
 
 namespace dialogs {
+
+Document *(*documentInFront)() = nullptr;
 
 std::optional<Text> People::ask(int number, const Text &proposed, const std::vector<Text> &texts) {
     Dialog dialog(number, texts);
@@ -28,10 +29,10 @@ std::optional<Text> People::ask(int number, const Text &proposed, const std::vec
 bool People::file(FileRequest &request) {
     refuseInAction();
     // Beside the solution, unless the caller knows better.
-    if (!request.path.contains('/') && !openDocuments().empty()) {
-        const std::string path = openDocuments().front()->path();
-        request.path = QFile::decodeName(path.substr(0, path.rfind('/') + 1).c_str()) + request.path;
-    }
+    const Document *beside = documentInFront ? documentInFront() : nullptr;
+    if (!beside && !openDocuments().empty()) beside = openDocuments().front();
+    if (!request.path.contains('/') && beside)
+        request.path = QString::fromStdString(folderForFiles(*beside)) + '/' + request.path;
     return StdFile(request);
 }
 

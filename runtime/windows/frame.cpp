@@ -206,6 +206,10 @@ struct Frame::State : Observer {
 Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     qputenv("QT_NO_FAST_MOVE", "1"); // else a window that was moved paints over those in front of it
     theFrame = this;
+    dialogs::documentInFront = [] {
+        DocumentWindow *window = frontWindow();
+        return window ? &window->document() : nullptr;
+    };
     setObjectName("frame");
     setWindowTitle(Program);
     setAcceptDrops(true);
