@@ -10,6 +10,7 @@ int16_t errorOfEngine(int code) {
     static const std::map<int, int16_t> numbers{{engine::kOk, Fail::None},
                                                 {engine::kCancelled, Fail::Stopped},
                                                 {engine::kDamaged, Fail::NoSolution},
+                                                {engine::kNotOurs, Fail::NoSolution},
                                                 {engine::kDiskFull, Fail::CannotCreateFile},
                                                 {engine::kTooManyFiles, Fail::TooManyFiles},
                                                 {engine::kMissing, Fail::NoFile},
