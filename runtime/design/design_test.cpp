@@ -373,6 +373,16 @@ record
     }
 }
 
+TEST(Design, AScriptLocksNobodyOut) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 100\nscript Menu\n  allow stop off\n  loop\n"
+                      "    pause\n");
+    designer.key(Qt::Key_1, Qt::ControlModifier);
+    ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Paused; }, 20'000));
+    designer.choose(4, 4);
+    EXPECT_EQ(designer.window().mode(), windows::LayoutMode);
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+}
+
 TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {
     Designer designer(
         "field Nome text\nlayout Scheda\n  body 300\n    field Nome 10 10 100 18\nrecord\n  Nome: Rossi\n");

@@ -102,7 +102,10 @@ Failure exitScriptStep(StepCall &call) {
 }
 
 Failure allowStopStep(StepCall &call) {
-    call.engine.errors.mayStop = call.engine.state() == State::Idle || call.has(Step::SwitchedOn);
+    // Who makes the solution must not be locked out by it.
+    const bool mayDesign = Frame::current() && Frame::current()->layoutMode;
+    call.engine.errors.mayStop =
+        mayDesign || call.engine.state() == State::Idle || call.has(Step::SwitchedOn);
     return {};
 }
 
