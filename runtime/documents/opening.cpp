@@ -20,6 +20,9 @@
 #include <set>
 
 namespace documents {
+
+void (*whenOpened)(Document &document) = nullptr;
+
 namespace {
 
 // One path for each file, whatever way leads to it. A file that is still to be made has its folder only.
@@ -434,7 +437,9 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     readFormats(*data);
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
-    return announce(std::move(data), true, uses);
+    const Answer<Document *> opened = announce(std::move(data), true, uses);
+    if (opened && whenOpened) whenOpened(**opened);
+    return opened;
 }
 
 Answer<Document *> openUnasked(const std::string &path) {

@@ -186,11 +186,13 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
 DocumentWindow &present(Document &document, bool front) {
     const bool isNew = !windowOf(document);
     DocumentWindow &window = showDocument(document, front);
+    Engine &engine = Engine::one();
+    const bool isByScript = state() == State::Running && engine.current() && !engine.current()->staysBehind;
+    if (front && isByScript) engine.shown = document.id(); // unless the script goes on in its own file
     if (!isNew) return window;
     const DocumentPrefs prefs = prefsOf(document);
-    if (!prefs.firstLayout.empty()) window.goToLayout(prefs.firstLayout);
     if (!prefs.openScript.empty())
-        if (const Failure failure = Engine::one().start(document, prefs.openScript, {.staysBehind = !front}))
+        if (const Failure failure = engine.start(document, prefs.openScript, {.staysBehind = !front}))
             questions().report(failure);
     return window;
 }

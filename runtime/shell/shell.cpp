@@ -72,7 +72,8 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
-// What depends on today's date follows it: when a file is opened, also for others, and at midnight.
+// What depends on today's date follows it as soon as a file is open, also for others, and at midnight. What
+// could not be worked out then is asked for and told here.
 void followToday() {
     static std::map<int, int32_t> done; // the day, by file
     const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
@@ -104,11 +105,13 @@ Answer<Document *> openOrRecover(const std::string &given, const OpenOptions &op
     return openDocument(path, options);
 }
 
-// With Shift it asks for another password than the file's default one.
-Failure openFile(const std::string &path, bool front = true, std::optional<bool> callersChoice = {}) {
+// With Shift it asks for another password than the caller's, or the file's default one.
+Failure openFile(const std::string &path, bool front = true, std::optional<bool> callersChoice = {},
+                 Document *caller = nullptr) {
     constexpr int ReadOnlyNotice = 16, ReadElsewhereNotice = 18;
     OpenOptions options;
     options.askPassword = heldModifiers() & ShiftKey;
+    if (!options.askPassword) options.origin = caller;
     const size_t openBefore = openDocuments().size();
     const Answer<Document *> document = openOrRecover(path, options);
     if (!document) return document.failure();
@@ -160,10 +163,13 @@ std::optional<bool> choiceOf(const CommandCall &call) {
 
 Failure openCommand(CommandCall &call) {
     const std::optional<bool> choice = choiceOf(call);
+    const bool isStep = call.step == Step::OpenFile, hidden = isStep && call.options & Step::OpensHidden;
     std::string path = call.file;
+    if (path.empty() && isStep && call.options & Step::HasFile && dialogs::doesScriptHearErrors())
+        return Fail::NoFile; // nor its folder
     if (path.empty()) path = askSolution(call.window);
-    const bool hidden = call.step == Step::OpenFile && call.options & Step::OpensHidden;
-    return path.empty() ? Failure(Fail::Stopped) : openFile(path, !hidden, choice);
+    Document *caller = isStep && call.window ? &call.window->document() : nullptr;
+    return path.empty() ? Failure(Fail::Stopped) : openFile(path, !hidden, choice, caller);
 }
 
 Failure openHostedCommand(CommandCall &call) {
@@ -214,6 +220,7 @@ bool isForKiosk() {
 
 Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
+    whenOpened = [](Document &document) { updateForToday(document); };
     loadPreferences();
     resources::InitCursorTable();
     m_frame = std::make_unique<Frame>(kiosk);
@@ -281,6 +288,7 @@ Shell::~Shell() {
     media::uninstall();
     objects::uninstall();
     running = nullptr;
+    whenOpened = nullptr;
     dialogs::quitAfterFailure = nullptr;
 }
 

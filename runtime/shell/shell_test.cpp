@@ -8,6 +8,7 @@
 #include "runtime/shell/preferences.h"
 
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenuBar>
@@ -49,13 +50,13 @@ void press(Program &program, const char *name) {
     program.settle();
 }
 
-TEST(Shell, OffersToRecoverADamagedFile) {
+void recoverDamagedAt(int place) {
     Program program(
         "field Nome text\nlayout Scheda\n  body 100\n    field Nome 10 10 200 18\nrecord\n  Nome: Anna\n");
     program.end();
     QFile file(QString::fromStdString(program.path()));
     ASSERT_TRUE(file.open(QFile::ReadWrite));
-    file.seek(4096);
+    file.seek(place);
     file.write(QByteArray(512, 'x'));
     file.close();
     {
@@ -70,7 +71,12 @@ TEST(Shell, OffersToRecoverADamagedFile) {
         user = &person;
         program.start();
     }
-    EXPECT_EQ(program.value("Nome"), "Anna");
+    EXPECT_EQ(program.value("Nome"), "Anna") << place;
+}
+
+TEST(Shell, OffersToRecoverADamagedFile) {
+    for (const int place : {0, 4096})
+        recoverDamagedAt(place);
 }
 
 constexpr int PartlyDamaged = 6933, ManyCards = 400;
@@ -342,6 +348,101 @@ TEST(Shell, ComesBackToWhereItWasLeft) {
     EXPECT_EQ(program.value("Nome"), "Bruno");
     EXPECT_EQ(toQString(program.window().layout().name), "Elenco");
     EXPECT_FALSE(program.window().statusAreaShown());
+}
+
+constexpr const char *PriceList = R"(
+field Codice text
+field Oggi text
+  lookup Listino::Oggi
+relationship Listino
+  file Listino.TB3
+  match Codice = Codice
+layout Scheda
+  body 100
+    field Codice 10 10 200 18
+script Apri
+  open Listino.TB3
+script Dietro
+  open Listino.TB3 hidden
+script Avanti
+  open Listino.TB3
+  set Codice = "b"
+script Articolo
+  go to related Listino
+record
+  Codice: a
+password capo full access default
+file Listino.TB3
+field Codice text
+field Oggi text = DataInTesto (DataOdierna)
+layout Elenco
+  body 100
+    field Codice 10 10 200 18
+layout Prezzi
+  body 100
+    field Codice 10 10 200 18
+open with layout Prezzi
+record
+  Codice: a
+password capo full access
+password banco edit default
+)";
+
+TEST(Shell, AFileThatAScriptOpensComesToTheFrontOnItsLayout) {
+    documentSettings().passwordRounds = 1;
+    const std::pair<Qt::Key, const char *> cases[] = {{Qt::Key_1, "Listino, Prezzi"},
+                                                      {Qt::Key_2, "Prova, Scheda"},
+                                                      {Qt::Key_3, "Prova, Scheda"},
+                                                      {Qt::Key_4, "Listino, Prezzi"}};
+    for (const auto &[script, shown] : cases) {
+        Program program(PriceList);
+        ASSERT_FALSE(usePassword(program.document(), "capo"));
+        program.key(script, Qt::ControlModifier);
+        ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }, 20'000));
+        EXPECT_EQ(toQString(program.document().title() + ", " + program.window().layout().name), shown);
+        ASSERT_EQ(openDocuments().size(), 2u);
+        EXPECT_TRUE(openDocuments()[1]->may(PrivilegeFullAccess)) << "by the password of the calling file";
+    }
+}
+
+TEST(Shell, AFileThatIsLookedUpInKnowsTheDay) {
+    documentSettings().passwordRounds = 1;
+    Program program(PriceList);
+    program.end();
+    {
+        const Answers answers;
+        const std::string path = QFileInfo(program.path().c_str()).path().toStdString() + "/Listino.TB3";
+        Document &other = **openDocument(path);
+        Action action;
+        FileSlot slot = other.write();
+        const Bytes record = DBKeysBelow(slot, at::Records).at(0);
+        ASSERT_TRUE(DBPut(slot, at::Records + record + fieldKeyByName(other, "Oggi"), "ieri"));
+        ASSERT_TRUE(DBPut(slot, at::Today, "1/1/20"));
+        ASSERT_FALSE(action.commit());
+        ASSERT_FALSE(closeDocument(other));
+    }
+    program.start();
+    program.click("Codice");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("a\t");
+    ActiveEdit::leave(Leave::Record);
+    EXPECT_EQ(program.value("Oggi"),
+              toQString(CurrentDateTimeText(DateType, program.document().formats())).toStdString());
+}
+
+TEST(Shell, FileDialogsBeginBesideTheSolutionInFront) {
+    Program program(People);
+    const QTemporaryDir other;
+    const QString path = other.filePath("Altro.TB3");
+    ASSERT_EQ(maker::make("field Altro text\n", path.toStdString()), "");
+    program.shell().open({path});
+    User user({[&] {
+        auto *dialog = qobject_cast<QFileDialog *>(dialogs::front());
+        ASSERT_TRUE(dialog);
+        EXPECT_EQ(dialog->directory(), QDir(other.path()));
+        dialog->reject();
+    }});
+    questions().openFile("Dov'è il file?", "Soluzioni (*.TB3)");
 }
 
 TEST(Shell, ASecondStartHandsItsFilesOver) {

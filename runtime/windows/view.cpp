@@ -92,16 +92,20 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
 
     m_records = RecordCursor(document, shownList(document));
     m_requests = RecordCursor(document, RequestList);
-    const Bytes record = stored(document.lists(), at::LastRecord),
-                last = stored(document.read(), at::LastLayout);
+    const Bytes record = stored(document.lists(), at::LastRecord);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
     const WindowStateRecord state = windowState(document);
     m_status->setVisible(state.flags & StatusAreaShown);
     m_ruler->setUnit(RulerUnit(std::min<uint8_t>(state.units, 2)));
-    const std::vector<LayoutName> names = layoutNames(document);
-    Answer<Layout> layout = last.empty() ? Answer<Layout>() : loadLayout(document, last);
-    for (size_t i = 0; !layout && i < names.size(); ++i)
-        layout = loadLayout(document, names[i].key);
+    DocumentPrefs prefs;
+    FileSlot settings = document.read();
+    DBGetRecord(settings, at::Preferences, prefs);
+    std::vector<Bytes> wanted{prefs.firstLayout, stored(settings, at::LastLayout)};
+    for (const LayoutName &each : layoutNames(document))
+        wanted.push_back(each.key);
+    Answer<Layout> layout;
+    for (size_t i = 0; !layout && i < wanted.size(); ++i)
+        if (!wanted[i].empty()) layout = loadLayout(document, wanted[i]);
     adoptLayout(layout ? std::move(*layout) : defaultLayout(document, document.title(), true));
 }
 
