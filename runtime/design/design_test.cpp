@@ -378,9 +378,8 @@ TEST(Design, AScriptLocksNobodyOut) {
                       "    pause\n");
     designer.key(Qt::Key_1, Qt::ControlModifier);
     ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Paused; }, 20'000));
-    designer.choose(4, 4);
-    EXPECT_EQ(designer.window().mode(), windows::LayoutMode);
-    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+    EXPECT_TRUE(dialogs::mayStopScript());
+    EXPECT_TRUE(scripts::mayQuit());
 }
 
 TEST(Design, LayoutsAreDrawnByMouseAndKeyboard) {

@@ -110,9 +110,9 @@ Answer<Document *> createDocument(const std::string &path); // a new file withou
 // With the last writes on the disk; not in an Action. When it does not take them the file stays open, so that
 // they are not lost; `anyway` closes it all the same.
 Failure closeDocument(Document &document, bool anyway = false);
-// What a file needs before anybody reads its values: called whenever one has been opened, in an Action too.
-// Set by the program.
-extern void (*whenOpened)(Document &document);
+// What a file needs before its values are read: called when one was opened for an `origin`, which may do so
+// at once, in an Action too. Set by the program.
+extern void (*whenNeeded)(Document &document);
 // Makes a file that opens of one of the former generation, and answers its path. Set by the folder that can
 // do it.
 std::function<Answer<std::string>(const std::string &path)> &formerFiles();

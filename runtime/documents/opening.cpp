@@ -21,7 +21,7 @@
 
 namespace documents {
 
-void (*whenOpened)(Document &document) = nullptr;
+void (*whenNeeded)(Document &document) = nullptr;
 
 namespace {
 
@@ -438,7 +438,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
     const Answer<Document *> opened = announce(std::move(data), true, uses);
-    if (opened && whenOpened) whenOpened(**opened);
+    if (opened && options.origin && whenNeeded) whenNeeded(**opened);
     return opened;
 }
 

@@ -165,14 +165,15 @@ file Prova.TB3
     };
     for (const auto &[opened, by, answer] : cases) {
         Program program((files + by).c_str());
+        const auto own = [&]() -> Document & { return *documentAt(program.path()); };
         const auto related = [&]() -> Document & {
-            return **relatedDocument(program.document(), relationships(program.document())[0].key);
+            return **relatedDocument(own(), relationships(own())[0].key);
         };
         makeAmerican(related());
-        makeAmerican(program.document());
+        makeAmerican(own());
         {
             Action action; // the last time was on another day
-            FileSlot slot = program.document().write();
+            FileSlot slot = own().write();
             ASSERT_TRUE(DBDelete(slot, at::Today));
             ASSERT_FALSE(action.commit());
         }

@@ -72,8 +72,8 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
-// What depends on today's date follows it as soon as a file is open, also for others, and at midnight. What
-// could not be worked out then is asked for and told here.
+// What depends on today's date follows it: when a file is opened, and at midnight. Files that are opened for
+// others have done so by then, unless it failed: that is asked about and told here.
 void followToday() {
     static std::map<int, int32_t> done; // the day, by file
     const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
@@ -140,6 +140,8 @@ Failure printFile(const std::string &path) {
     const Answer<Document *> document = openDocument(path, options);
     if (!document) return document.failure();
     const int id = (*document)->id();
+    followToday();
+    if (!documentById(id)) return Fail::Stopped;
     const Failure failure = printing::printFile(**document);
     if (Document *still = documentById(id); still && !wasOpen) closeDocument(*still);
     return failure;
@@ -220,7 +222,7 @@ bool isForKiosk() {
 
 Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
-    whenOpened = [](Document &document) { updateForToday(document); };
+    whenNeeded = [](Document &document) { updateForToday(document); };
     loadPreferences();
     resources::InitCursorTable();
     m_frame = std::make_unique<Frame>(kiosk);
@@ -288,7 +290,7 @@ Shell::~Shell() {
     media::uninstall();
     objects::uninstall();
     running = nullptr;
-    whenOpened = nullptr;
+    whenNeeded = nullptr;
     dialogs::quitAfterFailure = nullptr;
 }
 
