@@ -214,24 +214,55 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     });
 }
 
+// How far a text can go on at its left and right, in points: to the next object, or to the edge of the shape
+// or the portal's row that it stands in.
+static std::pair<int, int> roomBeside(const Layout &layout, int index, bool printing) {
+    const Rect16 &own = layout.objects[size_t(index)].rect;
+    int left = own.left, right = INT16_MAX - own.right;
+    for (size_t i = 0; i < layout.objects.size(); ++i) {
+        const LaidObject &other = layout.objects[i];
+        const Rect16 &rect = other.rect;
+        if (int(i) == index || rect.top >= own.bottom || rect.bottom <= own.top) continue;
+        if (other.kind == LayoutObject::GroupBegin || other.kind == LayoutObject::GroupEnd) continue;
+        if (printing && other.options & NotPrinted) continue;
+        if (rect.left <= own.left && rect.right >= own.right) {
+            if (rect.top > own.top || rect.bottom < own.bottom) continue; // a line, or what it just touches
+            const Rect16 around =
+                other.kind == LayoutObject::Portal ? portalRows(layout, int(i)).first : rect;
+            left = std::min(left, own.left - around.left);
+            right = std::min(right, around.right - own.right);
+            continue;
+        }
+        // Two texts may go on towards each other.
+        const bool merges = other.kind == LayoutObject::TextObject && other.textFlags & Merges;
+        const int alignment = alignmentOf(other.data.field.text);
+        if (rect.right > own.right)
+            right = std::min(right, (rect.left - own.right) / (merges && alignment != JustLeft ? 2 : 1));
+        if (rect.left < own.left)
+            left = std::min(left, (own.left - rect.right) / (merges && alignment != JustRight ? 2 : 1));
+    }
+    return {std::max(0, left), std::max(0, right)};
+}
+
 // Values may be longer than what stands for them where the layout is drawn. Without room for another line
-// their box goes on at its side, as far as the next object.
+// their box goes on at its side, but not off the paper: a number must not be cut there.
 Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &box,
                         const TextLook &look) const {
     const LaidObject &stored = m_layout.objects[size_t(o.index)];
+    const int more = measureText(box, text, look, false).width - box.width();
+    if (more <= 0 || stored.rotation % 3600 != 0) return box;
     const FontInfo font = fontInfo(look.style.text);
-    const int line = font.ascent + font.descent;
-    const TextSize needed = measureText(box, text, look, false);
-    const int more = needed.width - box.width();
-    const bool hasLines = box.height() >= line + (stored.textFlags & Wraps ? line : needed.height);
-    if (more <= 0 || hasLines || stored.rotation % 3600 != 0) return box;
-    int left = more, right = more;
-    for (const LaidObject &other : m_layout.objects) {
-        if (other.rect.top >= stored.rect.bottom || other.rect.bottom <= stored.rect.top) continue;
-        if (m_settings.printing && other.options & NotPrinted) continue;
-        const int behind = other.rect.left - stored.rect.right, before = stored.rect.left - other.rect.right;
-        if (behind >= 0) right = std::min(right, toUnits(behind, m_settings.zoom));
-        if (before >= 0) left = std::min(left, toUnits(before, m_settings.zoom));
+    if (box.height() >= 2 * (font.ascent + font.descent)) { // letters go on breaking their lines
+        LaidObject asTyped = stored;
+        if (o.base->document()) keepBreaks(*o.base->document(), asTyped);
+        if (asTyped.textFlags & Wraps) return box;
+    }
+    auto [left, right] = roomBeside(m_layout, o.index, m_settings.printing);
+    left = std::min(more, toUnits(left, m_settings.zoom));
+    right = std::min(more, toUnits(right, m_settings.zoom));
+    if (m_settings.printing) {
+        left = std::clamp(box.left - m_seen.left(), 0, left);
+        right = std::clamp(m_seen.right() - box.right, 0, right);
     }
     if (look.alignment == JustCentre)
         left = right = std::min({left, right, (more + 1) / 2});

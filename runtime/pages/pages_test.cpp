@@ -576,7 +576,16 @@ TEST(Pages, ValuesInATextGoOnBesideItAsFarAsTheNextObject) {
         {"another object", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14", "Totale |x"},
         {"one that is not printed",
          "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14 not printed", "Totale 12345,67"},
-        {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"}};
+        {"one that it reaches into", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 58 0 20 14",
+         "Totale |x"},
+        {"a text that goes on towards it",
+         "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"Totale <<Euro>>\" 100 0 60 14 right",
+         "Totale |Totale "},
+        {"the edge of a shape", "rectangle 0 0 70 14\n    text \"Totale <<Euro>>\" 0 0 60 14", "Totale "},
+        {"the end of the paper", "text \"Totale <<Euro>>\" 130 0 60 14", "Totale "},
+        {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"},
+        {"a letter", "text \"Il totale di <<Euro>> va pagato\\nSaluti\" 0 0 100 40",
+         "Il totale di \n12345,67 va \npagato"}};
     for (const auto &[what, texts, shown] : cases) {
         Solution solution(
             std::string("field Euro number\nrecord\n  Euro: 12345,67\nlayout L\n  body 40\n    ") + texts +
