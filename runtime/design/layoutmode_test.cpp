@@ -292,6 +292,14 @@ TEST_F(LayoutMode, NewTextsLookLikeTheLastOne) {
     designer.key(Qt::Key_Escape);
     EXPECT_FALSE(isBold(2));
     EXPECT_TRUE(isBold(4));
+
+    // The way back leads to the object alone: what is taken away from it is not given to later ones.
+    designer.choose(Do::StyleMenu, 2);
+    designer.key(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_TRUE(isBold(4));
+    designer.choose(Do::StyleMenu, 2);
+    EXPECT_FALSE(isBold(4));
+    EXPECT_FALSE(defaultFormats(designer.document()).text.face & Face::Bold);
 }
 
 // Coloured, say. But other objects are not centred as its title is, which has room at the right.

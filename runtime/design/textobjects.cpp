@@ -92,12 +92,13 @@ public:
     }
 
     int16_t setStyle(int mask, CharStyle by, uint16_t without) override {
-        // A face that all have is taken away from all.
+        // A face that all have is taken away from all, and from texts to come, which may not have it.
         CharStyle now;
         if (mask & StyleToggle && !typed()) {
             const bool allHave =
                 style(StyleFace, now) & StyleFace && (now.text.face & by.text.face) == by.text.face;
-            if (!allHave) mask &= ~StyleToggle;
+            mask &= allHave ? ~(StyleToggle | StyleFace) : ~StyleToggle;
+            if (allHave) without |= by.text.face;
         }
         return change([&](EditRecord &text) {
             takeFaces(text, without);
