@@ -236,10 +236,10 @@ static std::pair<int, int> roomBeside(const Layout &layout, int index, bool prin
         // Two texts may go on towards each other.
         const bool merges = other.kind == LayoutObject::TextObject && other.textFlags & Merges;
         const int alignment = alignmentOf(other.data.field.text);
-        if (rect.right > own.right)
-            right = std::min(right, (rect.left - own.right) / (merges && alignment != JustLeft ? 2 : 1));
-        if (rect.left < own.left)
-            left = std::min(left, (own.left - rect.right) / (merges && alignment != JustRight ? 2 : 1));
+        const bool toLeft = merges && (alignment == JustRight || alignment == JustCentre),
+                   toRight = merges && alignment != JustRight;
+        if (rect.right > own.right) right = std::min(right, (rect.left - own.right) / (toLeft ? 2 : 1));
+        if (rect.left < own.left) left = std::min(left, (own.left - rect.right) / (toRight ? 2 : 1));
     }
     return {std::max(0, left), std::max(0, right)};
 }
@@ -251,6 +251,7 @@ Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &b
     const LaidObject &stored = m_layout.objects[size_t(o.index)];
     const int more = measureText(box, text, look, false).width - box.width();
     if (more <= 0 || stored.rotation % 3600 != 0) return box;
+    if (measureText(box, text, look, true).height <= box.height()) return box;
     const FontInfo font = fontInfo(look.style.text);
     if (box.height() >= 2 * (font.ascent + font.descent)) { // letters go on breaking their lines
         LaidObject asTyped = stored;
@@ -278,7 +279,8 @@ void Painter::text(const Object &o) {
     const StyledText text = mergedText(o, look.style);
     Rect16 rect = units(object.rect), box = units(insetRect(object.rect, 1, 1));
     const bool merges = object.textFlags & Merges, sized = merges && object.textFlags & SizedToText;
-    if (merges && !sized && !m_settings.designed) {
+    const bool isSliding = measure && measure->slidingOnly; // what is beside it is no space of its own
+    if (merges && !sized && !m_settings.designed && !isSliding) {
         const Rect16 room = roomFor(text, o, box, look);
         rect = toRect16(toQRect(rect).adjusted(room.left - box.left, 0, room.right - box.right, 0));
         box = room;

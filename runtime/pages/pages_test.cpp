@@ -584,14 +584,35 @@ TEST(Pages, ValuesInATextGoOnBesideItAsFarAsTheNextObject) {
         {"the edge of a shape", "rectangle 0 0 70 14\n    text \"Totale <<Euro>>\" 0 0 60 14", "Totale "},
         {"the end of the paper", "text \"Totale <<Euro>>\" 130 0 60 14", "Totale "},
         {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"},
+        {"room that an empty value leaves", "text \"<<Vuoto>>\\n<<Euro>>\\n1 2 <<Euro>>\" 0 0 60 44",
+         "12345,67\n1 2 \n12345,67"},
         {"a letter", "text \"Il totale di <<Euro>> va pagato\\nSaluti\" 0 0 100 40",
          "Il totale di \n12345,67 va \npagato"}};
     for (const auto &[what, texts, shown] : cases) {
         Solution solution(
-            std::string("field Euro number\nrecord\n  Euro: 12345,67\nlayout L\n  body 40\n    ") + texts +
-            "\n");
+            std::string(
+                "field Euro number\nfield Vuoto text\nrecord\n  Euro: 12345,67\nlayout L\n  body 40\n    ") +
+            texts + "\n");
         EXPECT_EQ(solution.texts()[0], shown) << what;
     }
+}
+
+TEST(Pages, TheRoomBesideATextIsNotClosedUp) {
+    Solution solution(R"(
+field Euro number
+record
+  Euro: 12345,67
+layout L
+  body 40
+    text "<<Euro>> <<Euro>>" 0 0 60 14 slides left
+    text "x" 90 0 20 14 slides left
+)");
+    RecordCursor cursor(*solution.document, AllRecords);
+    cursor.goTo(1);
+    const PartShape shape =
+        measurePart(solution.layout(), 0, *recordSource(cursor, false), {.printing = true});
+    ASSERT_EQ(shape.moved.size(), 2u);
+    EXPECT_GT(shape.moved[1].rect.left, 75);
 }
 
 TEST(Pages, TellsWhyNothingCanBePrinted) {
