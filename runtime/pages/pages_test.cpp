@@ -609,8 +609,9 @@ layout L
 )");
     RecordCursor cursor(*solution.document, AllRecords);
     cursor.goTo(1);
-    const PartShape shape =
-        measurePart(solution.layout(), 0, *recordSource(cursor, false), {.printing = true});
+    DrawSettings paper;
+    paper.printing = true;
+    const PartShape shape = measurePart(solution.layout(), 0, *recordSource(cursor, false), paper);
     ASSERT_EQ(shape.moved.size(), 2u);
     EXPECT_GT(shape.moved[1].rect.left, 75);
 }
