@@ -82,6 +82,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
             toRow();
         } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
+            m_guards.unasked.clear();                      // the person sees what is shown
             if (m_calls.empty()) m_guards.brought.clear(); // else it is for those who called it, too
         } else {
             if (waiting != Step::ResumesPaused)
@@ -98,7 +99,6 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         errors.ended = false;
         m_hasFailed = false;
         m_guards = {};
-        unasked.clear();
         m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
@@ -223,6 +223,10 @@ void Engine::putAside(ScriptCall &waiting) {
 
 void Engine::takeUp(ScriptCall &waiting) {
     m_guards = *std::exchange(waiting.guards, {});
+    std::erase_if(m_guards.unasked, [](int file) { // others have been chosen meanwhile
+        Document *shown = documentById(file);
+        return !shown || shownList(*shown) != AllRecords;
+    });
     const std::vector<Request> requests = std::exchange(waiting.requests, {});
     Document &document = *documentById(waiting.document);
     DocumentWindow *window = windowOf(document);

@@ -75,7 +75,6 @@ public:
     // Files that scripts led nowhere in: they show no records, and later steps change none of them. True: it
     // has led the person there.
     std::map<int, bool> emptied;
-    std::set<int> unasked; // files that show all records since a find that asked for nothing
     bool quitsAfterwards = false;
     std::vector<int> closingScripts; // files whose closing script has been started, see changed()
     bool isClosing() const;          // a closing script has not ended yet
@@ -90,6 +89,7 @@ public:
     void freeze() { m_frozen = true; } // until then, dialogs or not
 
     std::map<std::pair<int, Setting>, Bytes> &brought() { return m_guards.brought; }
+    std::set<int> &unasked() { return m_guards.unasked; }
     bool keepsRow() { return m_state == State::Running && m_guards.keepsRow(current()->document); }
 
 protected:

@@ -40,7 +40,7 @@ void followChoice(StepCall &call, const Failure &failure) {
     const Answer<Document *> file =
         findsRelated ? relatedDocument(call.document, call.step.name) : Answer<Document *>(&call.document);
     if (!file) return;
-    std::set<int> &unasked = call.engine.unasked;
+    std::set<int> &unasked = call.engine.unasked();
     if (call.engine.errors.last == Fail::NoCriteria && shownList(**file) == AllRecords)
         unasked.insert((*file)->id());
     else
@@ -50,7 +50,7 @@ void followChoice(StepCall &call, const Failure &failure) {
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id();
     const bool changesAll = call.step.code == Step::DeleteAllRecords || call.step.code == Step::Replace;
-    if (changesAll && call.engine.unasked.contains(file))
+    if (changesAll && unasked.contains(file))
         return Failure(Fail::NoCriteria).told(NotNow, stepName(call.step.code));
     if (deletesRecord(call.step.code)) {
         if (m_withoutRow == file) return Fail::NoRecord;

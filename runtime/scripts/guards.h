@@ -30,6 +30,8 @@ public:
     // What it has put over the settings of which files, and below which place it keeps that.
     std::map<std::pair<int, Setting>, Bytes> brought;
 
+    std::set<int> unasked; // files that show all records since a find that asked for nothing
+
 private:
     struct Row { // that a step has gone to
         Bytes master, record;

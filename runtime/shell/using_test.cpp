@@ -527,12 +527,54 @@ table Nome
     const QImage entered = program.window().widget()->grab().toImage();
     program.key(Qt::Key_Enter);
     EXPECT_NE(program.window().widget()->grab().toImage(), entered) << "the form stood there till then";
+    {
+        User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
+        program.click("Cerca"); // which nobody sees: there is no record
+    }
     program.window().goToLayout(layoutNames(program.document())[0].key);
     program.click("Cerca");
     program.key(Qt::Key_A, Qt::ControlModifier);
     program.type("ann");
     find();
     EXPECT_EQ(program.value("Nome"), "Anna");
+}
+
+// A script does not replace what an empty word has shown, but another one that the person starts there does.
+TEST(Using, WhoSeesAllRecordsMayReplaceThemWhileAScriptWaits) {
+    for (const char *waiting : {"", " replacing paused"}) {
+        Program program((std::string(R"(
+field Nome text
+field Nota text
+field Cerca global text
+layout Scheda
+  body 200
+    field Nota 10 10 200 18
+    button "Segna" 10 70 80 20
+      perform Segna)") + waiting +
+                         R"(
+script Cerca
+  capture errors on
+  find mode
+  set Nome = Cerca
+  perform find
+  pause
+  replace Nota = "cercato"
+script Segna
+  replace Nota = Nota & "visto"
+table Nome
+  Anna
+  Bruno
+)")
+                            .c_str());
+        program.choose(Do::ScriptsMenu, 1);
+        scripts::runToEnd();
+        program.clickAt({20, 80});
+        scripts::runToEnd();
+        EXPECT_EQ(program.value("Nota"), "visto");
+        scripts::resume();
+        scripts::runToEnd();
+        EXPECT_EQ(program.value("Nota"), "visto");
+    }
 }
 
 // Menus are one thing, the keys of a window another.

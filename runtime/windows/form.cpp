@@ -53,7 +53,8 @@ protected:
         RecordCursor &cursor = m_window.cursor();
         Located found{{}, cursor.number()};
         found.hit = hit(m_window.layout(), cursor, point, settings());
-        if (found.number == 0 && found.hit.kind != Hit::Button && !isGlobal(found.hit)) found.hit = {};
+        const bool isThere = found.hit.kind == Hit::Button || (isShownEmpty() && isGlobal(found.hit));
+        if (found.number == 0 && !isThere) found.hit = {};
         return found;
     }
 
