@@ -222,18 +222,22 @@ TEST_F(ArchivesTest, ManagerBeginsWithTheArchiveInUseWhereverItLies) {
     }
 
     session().sArchivioCorrente = path("chiavetta/casa.mdb");
-    in("frmManArcCfg", [&](QWidget *settings) {
-        settings->findChild<QLineEdit *>("txtDirArc")->setText(path("copie") + '/');
-        press(settings, "cmdConferma");
-    });
-    MostraImpostazioniArchivi(nullptr);
-    for (const QString folder : {"copie/", "chiavetta/"}) {
-        in("frmManArc", [&](QWidget *manager) {
-            EXPECT_EQ(manager->findChild<QLabel *>("lblDir")->text(), ' ' + path(folder))
-                << "a new default folder is shown once";
-            press(manager, "cmdEsci");
+    for (const QString chosen : {"copie/", "chiavetta/"}) {
+        in("frmManArcCfg", [&](QWidget *settings) {
+            settings->findChild<QLineEdit *>("txtDirArc")->setText(path(chosen));
+            press(settings, "cmdConferma");
         });
-        EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+        MostraImpostazioniArchivi(nullptr);
+        for (const QString &folder : {chosen, QString("chiavetta/")}) {
+            in("frmManArc", [&](QWidget *manager) {
+                EXPECT_EQ(manager->findChild<QLabel *>("lblDir")->text(), ' ' + path(folder))
+                    << "a new default folder is shown once";
+                EXPECT_EQ(manager->findChild<QListWidget *>("lstFile")->currentItem()->text(),
+                          folder == "copie/" ? "altro.mdb" : "casa.mdb");
+                press(manager, "cmdEsci");
+            });
+            EXPECT_FALSE(bManArc(Apertura::DaGestione, {}, false).db);
+        }
     }
     session().sArchivioCorrente.clear();
 }

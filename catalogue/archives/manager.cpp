@@ -47,8 +47,10 @@ public:
         // A safety copy made here is of today's work, and not of an archive of the same name elsewhere. Who
         // has opened a copy to look at it does not go on in it.
         const QString &open = session().sArchivioCorrente;
-        const bool begins = !std::exchange(bCartellaNuova, false) && QFileInfo(open).isFile();
-        folder = begins ? open.left(open.lastIndexOf('/') + 1) : CartellaArchivi();
+        const QString own = open.left(open.lastIndexOf('/') + 1);
+        const bool isElsewhere = std::exchange(bCartellaNuova, false) && own != CartellaArchivi();
+        const bool begins = !isElsewhere && QFileInfo(open).isFile();
+        folder = begins ? own : CartellaArchivi();
         if (folder == CartellaCopie()) folder = CartellaArchivi();
         RicaricaFiles(begins ? sNomeFile(open) : QString());
         lstFile->setFocus();
