@@ -358,6 +358,7 @@ TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {
                  {"Uscita/lista.csv", "lista.csv", false, false, ""},
                  {"Uscita/lista.csv", "lista.csv", true, false, "2026/Uscita/lista.csv"},
                  {"Righe", "Righe.TB3", false, false, "2027/Righe"},
+                 {"Lista.csv", "lista.csv", false, false, "2027/lista.csv"},
                  {"../Uscita/lista.csv", "lista.csv", false, false, "Uscita/lista.csv"}};
     for (const auto &each : cases) {
         QTemporaryDir folder;
@@ -392,6 +393,7 @@ TEST(References, TheSolutionsOwnPdfFollowsItsName) {
                  {"Fatture 2026.pdf", "Fatture 2027", true, "Fatture 2027.pdf"},
                  {"Fatture.pdf", "Fatture 2027", false, "Fatture.pdf"},
                  {"Fatture 2026.pdf", "Fatture", true, "Fatture 2026.pdf"}, // kept
+                 {"Fatture copia.pdf", "Fatture", true, "Fatture copia.pdf"},
                  {"Listino.pdf", "Fatture 2027", true, "Listino.pdf"},
                  {"Archivio/Fatture.pdf", "Fatture 2027", true, "Archivio/Fatture.pdf"}};
     for (const auto &each : cases) {

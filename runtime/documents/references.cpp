@@ -124,15 +124,12 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
 }
 
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
-// with what was printed then. One with a number where the solution has none was kept: "Listino 2026.pdf".
+// with what was printed then. One whose name goes on behind the solution's was kept: "Listino 2026.pdf".
 bool isFormerPdf(const Reference &reference, const Document &document) {
     const QFileInfo named(toQString(reference.name)), own(QString::fromStdString(ownPdf(document)));
-    const auto isNumbered = [](const QFileInfo &file) {
-        return std::ranges::any_of(file.completeBaseName(), [](QChar each) { return each.isDigit(); });
-    };
     const bool isBeside = !reference.relative.empty() && reference.relative[0] != ':';
-    return isBeside && !isOnHost(document) && commonName(named) == commonName(own) && own.isFile() &&
-           (isNumbered(own) || !isNumbered(named));
+    const bool isKept = named.fileName().startsWith(own.completeBaseName(), Qt::CaseInsensitive);
+    return isBeside && !isKept && !isOnHost(document) && commonName(named) == commonName(own) && own.isFile();
 }
 
 } // namespace
@@ -238,16 +235,18 @@ Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
     if (!item) return item.failure();
     const Reference reference = readReference(*item);
     const QString name = toQString(reference.name);
-    const QString relative =
-        reference.relative.empty()
-            ? QString()
-            : relativeFolder(QString::fromStdString(folderOf(document)), reference.relative);
-    const QString old =
-        belongsToOriginal(reference, document) ? QString() : QString::fromStdString(reference.folder);
-    for (const QString &folder : {relative, old})
-        if (folder.startsWith('/') && QFileInfo(folder).isDir() && !name.isEmpty() && !name.contains('/'))
-            return QDir(folder).filePath(name).toStdString();
-    return {};
+    const auto placeIn = [&](const QString &folder) {
+        if (!folder.startsWith('/') || !QFileInfo(folder).isDir() || name.isEmpty() || name.contains('/'))
+            return QString();
+        const QString known = entry(folder, reference.name); // one file, however its name is written
+        return known.isEmpty() ? QDir(folder).filePath(name) : known;
+    };
+    QString place;
+    if (!reference.relative.empty())
+        place = placeIn(relativeFolder(QString::fromStdString(folderOf(document)), reference.relative));
+    if (place.isEmpty() && !belongsToOriginal(reference, document))
+        place = placeIn(QString::fromStdString(reference.folder));
+    return place.isEmpty() ? Answer<std::string>() : place.toStdString();
 }
 
 Text fileReferenceName(Document &document, const Bytes &key) {
