@@ -37,6 +37,24 @@ int alertAfter(int16_t error, bool hasFailed) {
     return hasFailed || std::ranges::count(grave, error) ? 1516 : 0;
 }
 
+// Whether they find before they leave find mode in any case. One within an `if` may be for who gives up.
+bool findFirst(Document &document, std::span<const Step> steps, int calls = 0) {
+    constexpr int MostCalls = 3;
+    constexpr Step::Code leaving[] = {Step::FindMode, Step::ModifyLastFind, Step::BrowseMode, Step::FindAll,
+                                      Step::PreviewMode};
+    int cases = 0;
+    for (const Step &step : steps) {
+        if (step.code == Step::PerformFind) return true;
+        if (cases == 0 && std::ranges::count(leaving, step.code)) return false;
+        if (step.code == Step::If) ++cases;
+        if (step.code == Step::EndIf && cases > 0) --cases;
+        if (step.code != Step::PerformScript || step.options & Step::HasFile || calls == MostCalls) continue;
+        const Answer<Script> called = loadScript(document, step.name);
+        if (called && findFirst(document, called->steps, calls + 1)) return true;
+    }
+    return false;
+}
+
 // What would change windows under a running script. Releases go through: they end what began before it.
 bool isInput(QEvent::Type type) {
     switch (type) {
@@ -275,12 +293,8 @@ bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
 }
 
 bool Engine::findsNext() const {
-    constexpr Step::Code leaving[] = {Step::PerformFind, Step::FindMode, Step::ModifyLastFind,
-                                      Step::BrowseMode,  Step::FindAll,  Step::PreviewMode};
     const ScriptCall &call = m_calls.back();
-    const auto next = std::find_if(call.steps->begin() + ptrdiff_t(call.next), call.steps->end(),
-                                   [&](const Step &step) { return std::ranges::count(leaving, step.code); });
-    return next != call.steps->end() && next->code == Step::PerformFind;
+    return findFirst(*documentById(call.document), std::span(*call.steps).subspan(call.next));
 }
 
 void Engine::requestsLeft(bool hasFound) {

@@ -441,6 +441,17 @@ script "Chiede solo"
 script "Aspetta in un record"
   pause
   set Esito = Nome
+script "Chiede altrove"
+  find mode
+  pause
+  if Esito = "basta"
+    browse
+    halt
+  perform Completa
+  set Esito = Nome
+script Completa
+  set Nome = Nome & "a"
+  perform find
 table Nome
   Anna
   Bruno
@@ -451,11 +462,9 @@ table Nome
         int script, button;
         scripts::State state;
         const char *outcome;
-    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"},
-                 {1, Cancels, scripts::State::Idle, ""},
-                 {2, Finds, scripts::State::Idle, "Carla"},
-                 {2, Cancels, scripts::State::Idle, ""},
-                 {3, Cancels, scripts::State::Paused, ""}};
+    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"}, {1, Cancels, scripts::State::Idle, ""},
+                 {2, Finds, scripts::State::Idle, "Carla"}, {2, Cancels, scripts::State::Idle, ""},
+                 {3, Cancels, scripts::State::Paused, ""},  {4, Finds, scripts::State::Idle, "Carla"}};
     for (const auto &[script, button, state, outcome] : cases) {
         SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
         Program program(Source);
