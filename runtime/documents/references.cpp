@@ -230,7 +230,7 @@ Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     return path.empty() ? Answer<std::string>() : path;
 }
 
-Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
+Answer<std::string> placeOfFileReference(Document &document, const Bytes &key, bool isRead) {
     const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
     if (!item) return item.failure();
     const Reference reference = readReference(*item);
@@ -244,7 +244,7 @@ Answer<std::string> placeOfFileReference(Document &document, const Bytes &key) {
     QString place;
     if (!reference.relative.empty())
         place = placeIn(relativeFolder(QString::fromStdString(folderOf(document)), reference.relative));
-    if (place.isEmpty() && !belongsToOriginal(reference, document))
+    if (place.isEmpty() && (isRead || !belongsToOriginal(reference, document)))
         place = placeIn(QString::fromStdString(reference.folder));
     return place.isEmpty() ? Answer<std::string>() : place.toStdString();
 }

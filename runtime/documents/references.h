@@ -33,8 +33,9 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 // Absent when there is none. The PDF of the solution's former name is its present one.
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key);
 // Where a file that is to be written belongs, under exactly its name: there it is found afterwards. Absent:
-// its folder is gone too; a copy of the solution never takes that of the original.
-Answer<std::string> placeOfFileReference(Document &document, const Bytes &key);
+// its folder is gone too; a copy of the solution never takes that of the original, unless the file is only
+// read.
+Answer<std::string> placeOfFileReference(Document &document, const Bytes &key, bool isRead = false);
 Text fileReferenceName(Document &document, const Bytes &key); // for messages; empty for an unknown reference
 
 } // namespace documents

@@ -30,10 +30,10 @@ Failure notAvailable(StepCall &) {
 Answer<std::string> fileOf(const StepCall &call) {
     if (call.step.code == Step::SaveCopy || call.step.code == Step::ExportRecords)
         return placeOfFileReference(call.document, call.step.file);
-    const Answer<std::string> file = call.step.code == Step::OpenFile
-                                         ? fileToOpen(call)
-                                         : resolveFileReference(call.document, call.step.file);
-    return file ? file : placeOfFileReference(call.document, call.step.file);
+    const bool isOpened = call.step.code == Step::OpenFile;
+    const Answer<std::string> file =
+        isOpened ? fileToOpen(call) : resolveFileReference(call.document, call.step.file);
+    return file ? file : placeOfFileReference(call.document, call.step.file, !isOpened);
 }
 
 // What a command takes from the step that it stands for.

@@ -78,6 +78,22 @@ std::string rows(int number) {
     return all.toStdString();
 }
 
+TEST(Import, ACopyOfTheSolutionReadsWhatLiesBesideTheOriginal) {
+    Importing solution(std::string(People) + "script Legge\n  import Dati/a.csv without dialog\n");
+    const QFileInfo original(QString::fromStdString(solution.document().path()));
+    ASSERT_TRUE(original.dir().mkdir("Dati"));
+    QFile rows(original.dir().filePath("Dati/a.csv"));
+    ASSERT_TRUE(rows.open(QFile::WriteOnly) && rows.write("Neri,7\n") && rows.flush());
+    const QTemporaryDir other;
+    const QString path = other.filePath(original.fileName());
+    ASSERT_TRUE(QFile::copy(original.filePath(), path));
+    Document &copy = **openDocument(path.toStdString());
+    const int before = copy.recordCount();
+    ASSERT_FALSE(scripts::startScript(copy, scriptByName(copy, "Legge")));
+    scripts::runToEnd();
+    EXPECT_EQ(copy.recordCount(), before + 1);
+}
+
 TEST(Import, PairsColumnsByNameAndRemembersIt) {
     Importing solution;
     const std::string path =
