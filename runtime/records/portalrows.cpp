@@ -96,9 +96,12 @@ Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relations
     KeptRows &kept = *keptOf(master, relationship);
     const bool isKnown = file && misses == Quiet::misses();
     if (!isKnown && kept.rows) return kept.rows;
-    // Who changes the master's value in its own row goes on typing there.
-    const auto holdsMaster = [&] { return *file == &home && kept.rows->find(master.record()) >= 0; };
-    if (!kept.rows || (kept.match != match && !holdsMaster())) {
+    // Who changes the master's value in its own row goes on typing there, and then in the rows that follow.
+    if (kept.rows && kept.match != match && *file == &home && kept.rows->find(master.record()) >= 0) {
+        kept.match = match;
+        kept.related = *related;
+    }
+    if (!kept.rows || kept.match != match) {
         const Answer<Records> rows = relatedRecords(master, relationship);
         if (!rows || !isKnown || misses != Quiet::misses()) return rows;
         kept = {match, *rows, *related, stateOf(**file).deletions};

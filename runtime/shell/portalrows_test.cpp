@@ -250,7 +250,8 @@ table Nome | Famiglia
     program.window().goToRecord(2);
     program.click("Parenti::Famiglia", 2);
     program.key(Qt::Key_A, Qt::ControlModifier);
-    program.type("Verdi\tBeppe");
+    program.type("Verdi\tBeppe\t");
+    EXPECT_EQ(program.inField(), "Nome") << "it was the last row";
     ASSERT_TRUE(ActiveEdit::leave());
     EXPECT_EQ(program.value("Nome"), "Beppe");
     EXPECT_EQ(program.value("Parenti::Nome", 2), "Carla");
