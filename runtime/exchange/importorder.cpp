@@ -161,11 +161,16 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bo
 }
 
 // For records that are replaced: a field that was made since, or stood behind the last column, would be
-// filled with whatever has come there, over what it holds. Orders of former versions tell nothing of columns.
+// filled with whatever has come there, over what it holds. Orders of former versions do not tell which these
+// are: they lack the headings of what was left out, and of columns without a name.
 ImportOrder seenOrder(Document &document) {
     std::vector<FormerRow> rows = formerRows(document);
     const auto isSeen = [](const FormerRow &row) { return row.imports && row.heading; };
-    if (std::ranges::none_of(rows, isSeen)) return importOrder(document);
+    const auto isFormer = [](const FormerRow &row) {
+        return !row.imports && !row.field.empty() && !row.heading;
+    };
+    if (std::ranges::none_of(rows, isSeen) || std::ranges::any_of(rows, isFormer))
+        return importOrder(document);
     for (FormerRow &row : rows)
         row.imports = isSeen(row);
     return {rows.begin(), rows.end()};

@@ -426,6 +426,7 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         const char *last, *paired, *made; // the field that was made since
         const char *now, *fields;
         bool isFormer = false; // the last import was one of a former version
+        bool replaces = false; // records that nobody sees
     } cases[] = {
         {"Nome", "Nome,-Anni,-Nascita", "", "Nome,Anni", "Nome,Anni"},
         {"Nome,Anni", "Nome,-Anni,-Nascita", "", "Nome,Anni,Nascita", "Nome,-Anni,Nascita"},
@@ -437,8 +438,9 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Nome", "Nome,-Numero", "", "Nome,Numero", "Nome,-Numero"}, // the records have theirs
         {"Nome,Anni", "Nome,-Anni", "", "Nome,Anni", "Nome,-Anni", true},
         {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via", true},
+        {"Nome,2026", "Nome,Anni,-Nascita", "", "Nome,2027", "Nome,Anni", true, true},
     };
-    for (const auto &[last, paired, made, now, fields, isFormer] : cases) {
+    for (const auto &[last, paired, made, now, fields, isFormer, replaces] : cases) {
         SCOPED_TRACE(std::string(last) + " then " + now);
         Importing solution(std::string(People) +
                            "field Studio global text\nfield Numero number\n  enter serial 1 by 1\n");
@@ -446,9 +448,13 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         Action action;
         ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
         FileSlot slot = document.lists();
-        for (const Bytes &row : DBKeysBelow(slot, at::ImportFields))
-            if (Text entry; isFormer && DBGet(slot, at::ImportFields + row, entry) && entry[0] == 0)
-                DBDelete(slot, at::ImportFields + row + at::imported::Heading);
+        for (const Bytes &row : DBKeysBelow(slot, at::ImportFields)) {
+            const Bytes heading = at::ImportFields + row + at::imported::Heading;
+            Text entry, name;
+            const bool wasKept = DBGet(slot, at::ImportFields + row, entry) && entry[0] != 0 &&
+                                 DBGet(slot, heading, name) && !name.empty();
+            if (isFormer && !wasKept) DBDelete(slot, heading);
+        }
         ASSERT_FALSE(action.commit());
         upkeep::FieldEntry entry;
         entry.name = made;
@@ -458,7 +464,8 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
 
         const exchange::Arrangement usual = exchange::usualArrangement(document, {}, columnsOf(now), true);
         EXPECT_EQ(usual, exchange::Arrangement::LastOrder);
-        exchange::ImportOrder order = exchange::arranged(document, columnsOf(now), usual, false);
+        exchange::ImportOrder order =
+            exchange::arranged(document, columnsOf(now), usual, false, {}, replaces);
         order.resize(columnsOf(now).size());
         EXPECT_EQ(order, rowsOf(document, fields));
     }
