@@ -505,6 +505,25 @@ TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
     }
 }
 
+// A year alone is no name.
+TEST(Import, AShorterListTakesNoColumnFromTheNextOne) {
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    const auto replace = [&](const char *list, std::vector<std::function<void()>> acts) {
+        acts.push_back([] { click(8); });
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(solution.put("a.mer", list));
+    };
+    replace("Nome,2026\nVerdi,41\nNeri,42\n", {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
+                                               press(Qt::Key_Space), press(Qt::Key_Up, Qt::ControlModifier)});
+    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
+    replace("Nome\nBruni\nRusso\n", {});
+    solution.answers.files = {solution.put("a.mer", "Nome,2027\nVerdi,51\nNeri,52\n")};
+    const User nobody({});
+    solution.run("Subito");
+    EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");

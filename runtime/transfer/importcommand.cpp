@@ -216,12 +216,23 @@ private:
         if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
         // A button takes columns that are new by their names, but where it replaces records none that is not
         // stored.
-        if (m_keepsOrder || (m_isLast && !settings.replaces)) return action.commit();
+        if (m_keepsOrder || (m_isLast && (!settings.replaces || isStored()))) return action.commit();
         std::vector<exchange::Column> headings = m_source.headings;
         for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
             if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
         if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
         return action.commit();
+    }
+
+    // The last order then stays as it is: it may take columns that this list lacks.
+    bool isStored() const {
+        const auto fieldsOf = [&](const exchange::ImportOrder &order) {
+            return exchange::targetsOf(m_document, order, columns(), m_source.isSolution());
+        };
+        const exchange::ImportOrder last = exchange::arranged(
+            m_document, m_source.headings, exchange::Arrangement::LastOrder, m_source.isSolution(), {}, true);
+        return std::ranges::equal(fieldsOf(last), fieldsOf(m_order), {}, &exchange::Target::field,
+                                  &exchange::Target::field);
     }
 
     Failure fill() {
