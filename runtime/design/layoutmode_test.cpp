@@ -1,5 +1,6 @@
 #include "runtime/design/designer_test.h"
 #include "runtime/design/drawcontent.h"
+#include "runtime/design/namesource.h"
 #include "runtime/design/partdialogs.h"
 #include "runtime/design/selectedobjects.h"
 #include "runtime/documents/rights.h"
@@ -1267,6 +1268,13 @@ TEST_F(LayoutMode, OnlyMenusAndListsOfferToChangeTheirValues) {
         }});
         designer.choose(Do::FieldDisplay.menu, Do::FieldDisplay.item);
     }
+    LayoutObject buttons; // made from a menu that offered it
+    buttons.fieldOptions = OfferOther | OfferEdit;
+    const Bytes list = itemByName(designer.document(), ItemStore::ValueLists, "Colori");
+    const Answer<std::vector<Choice>> drawn = NameSource(designer.document()).choices(list, buttons);
+    ASSERT_TRUE(drawn);
+    EXPECT_EQ(drawn->size(), 2u);
+    EXPECT_EQ(drawn->back().kind, Choice::Other);
 }
 
 // Another layout may be chosen while one is drawn.

@@ -29,8 +29,9 @@ public:
         return FieldValue{TextType, {mark == Text::npos ? name : name.substr(mark), {}, {}}, 0, &m_document};
     }
     Answer<FieldValue> summary(const CatalogKey &field, const CatalogKey &) override { return value(field); }
+    // Of check boxes and radio buttons, as they are offered later: without what changes the list.
     Answer<std::vector<Choice>> choices(const Bytes &valueList, const LayoutObject &object) override {
-        return choicesOf(m_document, valueList, object.fieldOptions, MostListed);
+        return choicesOf(m_document, valueList, object.fieldOptions & OfferOther, MostListed);
     }
     int number() override { return 0; }
     int rows(const Bytes &) override { return 1; }
