@@ -197,9 +197,15 @@ TEST(Design, WhoWantsAnotherValueInPlaceOfALookupTypesItAtOnce) {
     Designer designer(
         "field Nome text\nlayout Scheda\n  body 100\nrelationship Stessi\n  match Nome = Nome\n");
     FieldEntry entry;
+    const auto choose = [](Qt::Key letter) {
+        return [letter] { QTest::keyClick(dialogs::front()->windowHandle(), letter, Qt::AltModifier); };
+    };
+    const auto type = [](const char *value) {
+        return [value] { QTest::keyClicks(dialogs::front()->focusWidget(), value); };
+    };
     User user({[] { item(5)->setFocus(), QTest::keyClick(QApplication::focusWidget(), Qt::Key_Home); },
-               [] { QTest::keyClick(dialogs::front()->windowHandle(), Qt::Key_U, Qt::AltModifier); },
-               [] { QTest::keyClicks(dialogs::front()->focusWidget(), "nessuno"); }, [] { click(1); }});
+               choose(Qt::Key_U), type("altro"), choose(Qt::Key_N), choose(Qt::Key_U), type("nessuno"),
+               [] { click(1); }});
     ASSERT_TRUE(askLookup(designer.document(), entry));
     EXPECT_EQ(entry.lookup.otherwise, "nessuno");
 }

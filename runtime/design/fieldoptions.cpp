@@ -152,7 +152,7 @@ bool askLookup(Document &document, FieldEntry &entry) {
         if (item == Through) showFields();
         if (item == Otherwise) {
             dialog.enable(OtherValue);
-            dialog.focus(OtherValue);
+            dialog.selectText(OtherValue);
         }
         if (item != OkButton) continue;
         const int way = dialog.radio(Nothing, Otherwise) - Nothing;
