@@ -27,10 +27,11 @@ bool showsRows(FieldHost &host, int portal, const Bytes &relationship) {
 bool mayEnter(FieldHost &host, const LayoutObject &object, const FieldDefinition &definition);
 Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, int portal, int row);
 
-// Whether it has the field of this record, and not of another one.
+// Whether a person may correct the field of this record there: it is not that of another one.
 bool shows(FieldHost &host, const LayoutObject &object, const RecordCursor &record, const Bytes &field) {
     const Bytes &relationship = object.relationship;
     if (object.field != field || relationship != record.relationship()) return false;
+    if (object.fieldOptions & NoEntry) return false;
     // Beside its portal stands the first one.
     return relationship.empty() || showsRows(host, object.portal, relationship) ||
            relatedRecord(host, relationship, -1, 1).valueOr({}).record() == record.record();

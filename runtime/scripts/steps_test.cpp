@@ -510,6 +510,38 @@ script Prova
     EXPECT_GT(solution.value("Consegnato").size(), 4u);
 }
 
+// Where people may not enter the field, "Modifica" leads nowhere.
+TEST(Steps, AreNotHeldUpByAFieldThatNobodyCanCorrect) {
+    Solution solution(R"(
+field Codice text
+  required
+  strict
+field Nome text
+layout Scheda
+  body 100
+    field Codice 10 10 100 18 read only
+    field Nome 10 40 100 18
+    button "Nuovo" 10 70 100 18
+      new record
+table Codice | Nome
+  1 | Anna
+script Nuovo
+  new record
+)");
+    const auto &objects = solution.window().layout().objects;
+    const auto button = std::ranges::find(objects, LayoutObject::GroupEnd, &LayoutObject::kind);
+    solution.run("Nuovo");
+    for (const int records : {3, 4}) {
+        const dialogs::User user({[] { dialogs::click(1); }});
+        if (records == 3)
+            EXPECT_FALSE(pressButton(solution.window(), int(button - objects.begin()), 1));
+        else
+            solution.run("Nuovo");
+        EXPECT_EQ(solution.window().cursor().count(), records);
+    }
+    ActiveEdit::revert();
+}
+
 // Nobody says yes to a record that he does not see.
 TEST(Steps, AskAboutRecordsInFront) {
     struct Looking : Answers {
