@@ -3,6 +3,7 @@
 #include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
 #include "platform/toolbox/heldinput.h"
+#include "runtime/documents/dependencies.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
@@ -506,6 +507,15 @@ bool Engine::enterLoop(const Bytes &end) {
     if (m_calls.empty() || m_calls.back().loops.size() >= MostLoops) return false;
     m_calls.back().loops.push_back(stepPlace(end));
     return true;
+}
+
+bool Engine::isErrorAwaited() const {
+    if (m_state != State::Running || m_calls.empty()) return false;
+    const ScriptCall &call = m_calls.back();
+    StepFormula formula;
+    return !call.loops.empty() && call.next < call.steps->size() &&
+           fromParameters((*call.steps)[call.next].parameters, formula) &&
+           std::ranges::count(readsOf(formula.code).status, uint8_t(formulas::Tells::LastError)) > 0;
 }
 
 void Engine::setCapturesErrors(bool captures) {

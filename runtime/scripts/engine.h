@@ -52,8 +52,8 @@ public:
     // ---- For the steps
     void jump(const Bytes &step);     // goes on behind it; a key that is none stays here
     bool enterLoop(const Bytes &end); // false: there are too many
-    bool isInLoop() const { return m_state == State::Running && current() && !current()->loops.empty(); }
-    void leaveLoop(); // or the script, outside a loop
+    bool isErrorAwaited() const;      // by the loop that it is in: only the step behind hears of it
+    void leaveLoop();                 // or the script, outside a loop
     void leaveScript();
     // When the step is over: its errors are still the script's. 0: until the person goes on.
     void pause(milliseconds time = {}) { m_wantedPause = time; }

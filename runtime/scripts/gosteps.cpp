@@ -332,9 +332,9 @@ Failure goToRowStep(StepCall &call) {
     const int records = related ? related->count() : 0;
     int count = window.cursor().record().empty() ? 0 : portalRowCount(window, portal);
     // A loop over the records ends with the last of them: the empty row behind would become one more each
-    // time. Without a field to enter it cannot be used at all.
+    // time. Others make rows, or look for the empty one. Without a field to enter it cannot be used at all.
     const bool isNext = !call.has(Step::InField) && call.choice() == Step::Next;
-    if (call.has(Step::ExitsLoop) || (isNext && call.engine.isInLoop()) || place.object < 0)
+    if (call.has(Step::ExitsLoop) || (isNext && call.engine.isErrorAwaited()) || place.object < 0)
         count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();

@@ -110,6 +110,13 @@ const StepCase Cases[] = {
      "  exit loop if Stato (UltimoErrore) = 101 OR Conteggio (Righe::Articolo) > 5\nset Esito = Conteggio "
      "(Righe::Articolo)",
      "2"},
+    // Who does not ask for that error makes rows, or looks for the empty one.
+    {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
+     "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
+     "5"},
+    {"go to row first\nloop\n  exit loop if Vuoto (Righe::Articolo) OR Età > 40\n  set Età = Età + 1\n"
+     "  go to row next\nset Esito = Età",
+     "32"},
 };
 
 TEST(Steps, LeaveWhatTheyShould) {
