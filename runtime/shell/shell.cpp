@@ -72,18 +72,28 @@ Failure quitCommand(CommandCall &) {
     return {};
 }
 
+std::map<int, int32_t> followed; // the day, by file
+
+int32_t today() {
+    return SecondsToTypedValue(DateType, GetDateTime());
+}
+
+// As soon as another file opens it, in the midst of work. Who stops it there is not kept waiting once more.
+void followTodayAtOnce(Document &document) {
+    if (updateForToday(document).code == Fail::Stopped) followed[document.id()] = today();
+}
+
 // What depends on today's date follows it: when a file is opened, and at midnight. Files that are opened for
 // others have done so by then, unless it failed: that is asked about and told here.
 void followToday() {
-    static std::map<int, int32_t> done; // the day, by file
-    const int32_t today = SecondsToTypedValue(DateType, GetDateTime());
+    const int32_t day = today();
     std::vector<int> open;
     for (const Document *document : openDocuments())
         open.push_back(document->id());
     for (const int id : open) {
         Document *document = documentById(id);
-        const bool isNew = !done.contains(id);
-        if (!document || std::exchange(done[id], today) == today) continue;
+        const bool isNew = !followed.contains(id);
+        if (!document || std::exchange(followed[id], day) == day) continue;
         Failure failure = updateForToday(*document);
         if (failure && askForMissing() && documentById(id)) failure = updateForToday(*document);
         if (failure.code > 1) questions().report(failure);
@@ -222,7 +232,7 @@ bool isForKiosk() {
 
 Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
-    whenNeeded = [](Document &document) { updateForToday(document); };
+    whenNeeded = followTodayAtOnce;
     loadPreferences();
     resources::InitCursorTable();
     m_frame = std::make_unique<Frame>(kiosk);

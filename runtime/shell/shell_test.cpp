@@ -405,22 +405,27 @@ TEST(Shell, AFileThatAScriptOpensComesToTheFrontOnItsLayout) {
     }
 }
 
+std::string priceList(Program &program) {
+    return QFileInfo(program.path().c_str()).path().toStdString() + "/Listino.TB3";
+}
+
+void leaveOnAnotherDay(Program &program) {
+    program.end();
+    const Answers answers;
+    Document &other = **openDocument(priceList(program));
+    Action action;
+    FileSlot slot = other.write();
+    const Bytes record = DBKeysBelow(slot, at::Records).at(0);
+    ASSERT_TRUE(DBPut(slot, at::Records + record + fieldKeyByName(other, "Oggi"), "ieri"));
+    ASSERT_TRUE(DBPut(slot, at::Today, "1/1/20"));
+    ASSERT_FALSE(action.commit());
+    ASSERT_FALSE(closeDocument(other));
+}
+
 TEST(Shell, AFileThatIsLookedUpInKnowsTheDay) {
     documentSettings().passwordRounds = 1;
     Program program(PriceList);
-    program.end();
-    {
-        const Answers answers;
-        const std::string path = QFileInfo(program.path().c_str()).path().toStdString() + "/Listino.TB3";
-        Document &other = **openDocument(path);
-        Action action;
-        FileSlot slot = other.write();
-        const Bytes record = DBKeysBelow(slot, at::Records).at(0);
-        ASSERT_TRUE(DBPut(slot, at::Records + record + fieldKeyByName(other, "Oggi"), "ieri"));
-        ASSERT_TRUE(DBPut(slot, at::Today, "1/1/20"));
-        ASSERT_FALSE(action.commit());
-        ASSERT_FALSE(closeDocument(other));
-    }
+    leaveOnAnotherDay(program);
     program.start();
     program.click("Codice");
     program.key(Qt::Key_A, Qt::ControlModifier);
@@ -428,6 +433,26 @@ TEST(Shell, AFileThatIsLookedUpInKnowsTheDay) {
     ActiveEdit::leave(Leave::Record);
     EXPECT_EQ(program.value("Oggi"),
               toQString(CurrentDateTimeText(DateType, program.document().formats())).toStdString());
+}
+
+TEST(Shell, WhoStopsTheWorkOfANewDayIsNotKeptWaitingAgain) {
+    struct Impatient : Answers { // but only once
+        std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override {
+            stopAt = stopAt < 0 && !std::exchange(hasStopped, true) ? 0 : -1;
+            return Answers::progress(title, total, mayStop);
+        }
+        bool hasStopped = false;
+    };
+    documentSettings().passwordRounds = 1;
+    Program program(PriceList);
+    leaveOnAnotherDay(program);
+    program.start();
+    Impatient person;
+    program.key(Qt::Key_1, Qt::ControlModifier);
+    ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }, 20'000));
+    Text day;
+    FileSlot slot = documentAt(priceList(program))->read();
+    EXPECT_TRUE(DBGet(slot, at::Today, day) && day == "1/1/20") << day;
 }
 
 TEST(Shell, FileDialogsBeginBesideTheSolutionInFront) {
