@@ -124,9 +124,10 @@ void selectFor(StepCall &call) {
     const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
     const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
     const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
-    // Whoever has selected a text himself wants it replaced, and a line is pasted over as a whole.
-    const bool isSelectedByStep =
-        ActiveEdit::isEnteredByStep() && text->QTEIsSelected() && !pastes(call.step.code);
+    // Whoever has selected a text himself wants it replaced; a line is pasted over as a whole, and so is a
+    // value that was chosen from a list.
+    const bool isSelectedByStep = ActiveEdit::isEnteredByStep() && text->QTEIsSelected() &&
+                                  !pastes(call.step.code) && object.displayStyle != PopupList;
     if (call.has(Step::SelectsAll) || (givesValue(call.step.code) && !isText))
         ActiveEdit::selectAll();
     else if (addsText(call.step.code) && (call.has(Step::InField) || isSelectedByStep) && isText &&

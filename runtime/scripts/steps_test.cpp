@@ -17,6 +17,7 @@ field Età number
 field Giorno date
 field Somma summary total Età
 field Esito global text
+field Stato text
 value list Nomi
   Carla
   Anna
@@ -40,6 +41,7 @@ layout Scheda
     field Nome 10 35 50 10
     field Età 10 50 50 10
     field Somma 10 65 50 10
+    field Stato 70 65 50 10 popup Nomi
     portal Righe 10 80 200 100 rows 3 scrolling
       field Righe::Articolo 1 1 100 15
 table Codice | Nome | Età | Giorno
@@ -102,6 +104,7 @@ const StepCase Cases[] = {
     {"go to field Nome\ngo to record next\ninsert text \"!\"\nset Esito = Nome", "Bruno!"},
     {"go to field Nome\nselect all\ninsert text \"!\"\nset Esito = Nome", "!"},
     {"go to field Nome\ncopy\ngo to record next\npaste\nset Esito = Nome", "Anna"},
+    {"set Stato = \"Anna\"\ngo to field Stato\ninsert text \"Carla\"\nset Esito = Stato", "Carla"},
     // An empty field is copied, too, and a calculation.
     {"copy in Nome\ngo to record 2\nclear in Età\ncopy in Età\npaste in Nome all\nset Esito = Nome", "Bruno"},
     {"copy in Somma\npaste in Nome all\nset Esito = Nome", "123"},
