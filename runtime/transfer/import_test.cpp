@@ -952,13 +952,14 @@ TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
 }
 
 // Nobody asks whether the script is to go on, and what follows is meant for the records that came in.
-TEST(Import, CancelledInAScriptThatCannotBeStoppedLeavesNothingToChange) {
-    for (const bool stops : {false, true}) {
-        Importing solution(std::string(People) + "script Prova\n  allow stop " + (stops ? "on" : "off") +
-                           "\n  import\n");
+TEST(Import, CancelledInAScriptThatGoesOnLeavesNothingToChange) {
+    for (const std::string before : {"allow stop on", "allow stop off", "capture errors on"}) {
+        SCOPED_TRACE(before);
+        Importing solution(std::string(People) + "script Prova\n  " + before + "\n  import\n");
         solution.run("Prova");
-        EXPECT_EQ(solution.answers.asked.size(), size_t(stops));
-        EXPECT_EQ(solution.shown(), stops ? "Rossi 30/Bianchi 20/" : "");
+        const bool isAsked = before == "allow stop on";
+        EXPECT_EQ(solution.answers.asked.size(), size_t(isAsked));
+        EXPECT_EQ(solution.shown(), isAsked ? "Rossi 30/Bianchi 20/" : "");
     }
 }
 

@@ -38,8 +38,9 @@ public:
         const int id = m_document.id();
         const Failure failure = takeRows();
         if (!dialogs::isScriptRunning() || !documentById(id)) return failure;
-        // What a script does next is meant for the records that came in. Who has cancelled may stop it.
-        const bool mayStop = failure.code == Fail::Stopped && dialogs::mayStopScript();
+        // What a script does next is meant for the records that came in. Who has cancelled is asked about it.
+        const bool mayStop =
+            failure.code == Fail::Stopped && dialogs::mayStopScript() && !dialogs::doesScriptHearErrors();
         const bool inVain = !mayStop && !m_settings.replaces && m_filled.records.empty();
         const Failure shown = inVain ? showNoRecords(m_document) : Failure();
         return failure ? failure : shown;
