@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <algorithm>
+#include <ranges>
 
 namespace scripts {
 namespace {
@@ -38,22 +39,25 @@ int alertAfter(int16_t error, bool hasFailed) {
     return hasFailed || std::ranges::count(grave, error) ? 1516 : 0;
 }
 
-// Whether they find before they leave find mode in any case. One within an `if` may be for who gives up.
-bool findFirst(Document &document, std::span<const Step> steps, int calls = 0) {
+// Whether they find what the person has asked for before they leave find mode in any case; nothing if they do
+// neither. A step within an `if` may be for who gives up.
+std::optional<bool> findFirst(Document &document, std::span<const Step> steps, int calls = 0) {
     constexpr int MostCalls = 3;
     constexpr Step::Code leaving[] = {Step::FindMode, Step::ModifyLastFind, Step::BrowseMode, Step::FindAll,
                                       Step::PreviewMode};
     int cases = 0;
     for (const Step &step : steps) {
-        if (step.code == Step::PerformFind) return true;
-        if (cases == 0 && std::ranges::count(leaving, step.code)) return false;
+        const bool finds = step.code == Step::PerformFind, hasOwn = step.options & Step::RestoresSettings;
+        if (finds && !hasOwn) return true;
+        if (cases == 0 && (finds || std::ranges::count(leaving, step.code))) return false;
         if (step.code == Step::If) ++cases;
         if (step.code == Step::EndIf && cases > 0) --cases;
         if (step.code != Step::PerformScript || step.options & Step::HasFile || calls == MostCalls) continue;
         const Answer<Script> called = loadScript(document, step.name);
-        if (called && findFirst(document, called->steps, calls + 1)) return true;
+        const auto next = called ? findFirst(document, called->steps, calls + 1) : std::nullopt;
+        if (next && (*next || cases == 0)) return next;
     }
-    return false;
+    return {};
 }
 
 // What would change windows under a running script. Releases go through: they end what began before it.
@@ -293,9 +297,15 @@ bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
            m_calls.back().waitsForRequests && m_calls.back().document == window.document().id();
 }
 
+// Those that have called it go on with the same requests.
 bool Engine::findsNext() const {
-    const ScriptCall &call = m_calls.back();
-    return findFirst(*documentById(call.document), std::span(*call.steps).subspan(call.next));
+    const int file = m_calls.back().document;
+    for (const ScriptCall &call : m_calls | std::views::reverse) {
+        if (call.document != file || call.guards) break; // that one waits itself
+        const auto finds = findFirst(*documentById(file), std::span(*call.steps).subspan(call.next));
+        if (finds) return *finds;
+    }
+    return false;
 }
 
 void Engine::requestsLeft(bool hasFound) {

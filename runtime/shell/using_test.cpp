@@ -452,6 +452,19 @@ script "Chiede altrove"
 script Completa
   set Nome = Nome & "a"
   perform find
+script "Fa chiedere"
+  perform "Chiede e torna"
+  set Nome = Nome & "a"
+  perform find
+  set Esito = Nome
+script "Chiede e torna"
+  find mode
+  pause
+script "Chiede e cerca altro"
+  find mode
+  pause
+  set Esito = Nome
+  perform find Nome Anna
 table Nome
   Anna
   Bruno
@@ -464,7 +477,8 @@ table Nome
         const char *outcome;
     } cases[] = {{1, Finds, scripts::State::Idle, "Carla"}, {1, Cancels, scripts::State::Idle, ""},
                  {2, Finds, scripts::State::Idle, "Carla"}, {2, Cancels, scripts::State::Idle, ""},
-                 {3, Cancels, scripts::State::Paused, ""},  {4, Finds, scripts::State::Idle, "Carla"}};
+                 {3, Cancels, scripts::State::Paused, ""},  {4, Finds, scripts::State::Idle, "Carla"},
+                 {6, Finds, scripts::State::Idle, "Carla"}, {8, Finds, scripts::State::Idle, "Carla"}};
     for (const auto &[script, button, state, outcome] : cases) {
         SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
         Program program(Source);
