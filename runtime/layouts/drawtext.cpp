@@ -217,12 +217,14 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
 // How far a text can go on at its left and right, in points: to the next object, or to the edge of the shape
 // or the portal's row that it stands in.
 static std::pair<int, int> roomBeside(const Layout &layout, int index, bool printing) {
+    constexpr int Touching = 3; // lines below a text, say, or the row below it: no letters are hidden there
     const Rect16 &own = layout.objects[size_t(index)].rect;
     int left = own.left, right = INT16_MAX - own.right;
     for (size_t i = 0; i < layout.objects.size(); ++i) {
         const LaidObject &other = layout.objects[i];
         const Rect16 &rect = other.rect;
-        if (int(i) == index || rect.top >= own.bottom || rect.bottom <= own.top) continue;
+        if (int(i) == index || rect.top >= own.bottom - Touching || rect.bottom <= own.top + Touching)
+            continue;
         if (other.kind == LayoutObject::GroupBegin || other.kind == LayoutObject::GroupEnd) continue;
         if (printing && other.options & NotPrinted) continue;
         if (rect.left <= own.left && rect.right >= own.right) {
