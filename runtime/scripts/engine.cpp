@@ -105,8 +105,10 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
             toRow();
         } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
-            m_guards.unasked.clear();                      // the person sees what is shown
-            if (m_calls.empty()) m_guards.brought.clear(); // else it is for those who called it, too
+            if (m_calls.empty()) { // else these are for those who called it, too
+                m_guards.brought.clear();
+                m_guards.unasked.clear(); // the person sees what is shown
+            }
         } else {
             if (waiting != Step::ResumesPaused)
                 waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))

@@ -584,6 +584,14 @@ script Cerca
   replace Nota = "cercato"
 script Segna
   replace Nota = Nota & "visto"
+script "Cerca e mostra"
+  capture errors on
+  find mode
+  perform find
+  perform Mostra
+  replace Nota = "cercato"
+script Mostra
+  pause
 table Nome
   Anna
   Bruno
@@ -597,6 +605,13 @@ table Nome
         scripts::resume();
         scripts::runToEnd();
         EXPECT_EQ(program.value("Nota"), "visto");
+        program.choose(Do::ScriptsMenu, 3);
+        scripts::runToEnd();
+        program.clickAt({20, 80});
+        scripts::runToEnd();
+        scripts::resume();
+        scripts::runToEnd();
+        EXPECT_NE(program.value("Nota"), "cercato") << "the one that called it goes on";
     }
 }
 
