@@ -359,6 +359,7 @@ TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {
                  {"Uscita/lista.csv", "lista.csv", true, false, "2026/Uscita/lista.csv"},
                  {"Righe", "Righe.TB3", false, false, "2027/Righe"},
                  {"Lista.csv", "lista.csv", false, false, "2027/lista.csv"},
+                 {"uscita", "lista.csv", false, true, "2027/uscita"}, // beside a folder
                  {"../Uscita/lista.csv", "lista.csv", false, false, "Uscita/lista.csv"}};
     for (const auto &each : cases) {
         QTemporaryDir folder;

@@ -239,7 +239,7 @@ Answer<std::string> placeOfFileReference(Document &document, const Bytes &key, b
         if (!folder.startsWith('/') || !QFileInfo(folder).isDir() || name.isEmpty() || name.contains('/'))
             return QString();
         const QString known = entry(folder, reference.name); // one file, however its name is written
-        return known.isEmpty() ? QDir(folder).filePath(name) : known;
+        return QFileInfo(known).isFile() ? known : QDir(folder).filePath(name);
     };
     QString place;
     if (!reference.relative.empty())
