@@ -34,6 +34,7 @@ struct ImportRow {
 using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document);
 bool hasImportOrder(Document &document, const Bytes &script); // of its own
+bool tellsColumns(Document &document); // whether the last order knows which ones its list had
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
 // In an Action. `columns`: as they are called, of the list that it was made for.

@@ -160,17 +160,15 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bo
     return order;
 }
 
+bool isSeen(const FormerRow &row) {
+    return row.imports && row.heading;
+}
+
 // For records that are replaced: a field that was made since, or stood behind the last column, would be
-// filled with whatever has come there, over what it holds. Orders of former versions do not tell which these
-// are: they lack the headings of what was left out, and of columns without a name.
+// filled with whatever has come there, over what it holds.
 ImportOrder seenOrder(Document &document) {
     std::vector<FormerRow> rows = formerRows(document);
-    const auto isSeen = [](const FormerRow &row) { return row.imports && row.heading; };
-    const auto isFormer = [](const FormerRow &row) {
-        return !row.imports && !row.field.empty() && !row.heading;
-    };
-    if (std::ranges::none_of(rows, isSeen) || std::ranges::any_of(rows, isFormer))
-        return importOrder(document);
+    if (!tellsColumns(document)) return importOrder(document);
     for (FormerRow &row : rows)
         row.imports = isSeen(row);
     return {rows.begin(), rows.end()};
@@ -207,6 +205,14 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
 
 bool hasImportOrder(Document &document) {
     return !formerRows(document).empty();
+}
+
+// Those of former versions lack the headings of what was left out, and of columns without a name.
+bool tellsColumns(Document &document) {
+    const std::vector<FormerRow> rows = formerRows(document);
+    return std::ranges::any_of(rows, isSeen) && std::ranges::none_of(rows, [](const FormerRow &row) {
+               return !row.imports && !row.field.empty() && !row.heading;
+           });
 }
 
 bool hasImportOrder(Document &document, const Bytes &script) {

@@ -471,6 +471,37 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
     }
 }
 
+// It does not tell which columns were left out.
+TEST(Import, AnOrderOfAFormerVersionIsStoredAnewWhereRecordsAreReplaced) {
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    Document &document = solution.document();
+    {
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, "Nome,Anni,-Nascita"),
+                                                columnsOf("Nome,Anni")));
+        FileSlot slot = document.lists();
+        ASSERT_TRUE(DBDelete(slot, at::ImportFields + DBKeysBelow(slot, at::ImportFields).back() +
+                                       at::imported::Heading));
+        ASSERT_FALSE(action.commit());
+    }
+    {
+        User user({[] { click(8); }, [] { click(1); }});
+        solution.import(solution.put("a.mer", "Nome,Anni\nVerdi,41\nNeri,42\n"));
+    }
+    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
+    upkeep::FieldEntry entry;
+    entry.name = "Nota";
+    entry.definition.storageKind = FieldDefinition::Data;
+    entry.definition.dataType = TextType;
+    ASSERT_TRUE(upkeep::changeFields(document, {{{}, entry}}));
+    solution.answers.files = {
+        solution.put("a.mer", "Nome,Anni,Nato,Via\nVerdi,51,1/2/1980,Roma\nNeri,52,1/2/1980,Roma\n")};
+    const User nobody({});
+    solution.run("Subito");
+    EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
+    EXPECT_EQ(solution.value("Nota"), "");
+}
+
 // The first record may be the same each time, and is no names.
 TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
     Importing solution;

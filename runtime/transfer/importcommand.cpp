@@ -227,6 +227,7 @@ private:
 
     // The last order then stays as it is: it may take columns that this list lacks.
     bool isStored() const {
+        if (!exchange::tellsColumns(m_document)) return false;
         const auto fieldsOf = [&](const exchange::ImportOrder &order) {
             return exchange::targetsOf(m_document, order, columns(), m_source.isSolution());
         };
