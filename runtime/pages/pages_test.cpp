@@ -578,7 +578,7 @@ TEST(Pages, ValuesInATextGoOnBesideItAsFarAsTheNextObject) {
          "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14 not printed", "Totale 12345,67"},
         {"one that it reaches into", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 58 0 20 14",
          "Totale |x"},
-        {"a line that it touches", "text \"Totale <<Euro>>\" 0 0 60 14\n    line 2 12 140 12",
+        {"a line that it touches", "text \"Totale <<Euro>>\" 0 0 60 14\n    line 2 12 140 0",
          "Totale 12345,67"},
         {"a text that goes on towards it",
          "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"Totale <<Euro>>\" 100 0 60 14 right",
