@@ -437,6 +437,29 @@ TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
     EXPECT_NE(ActiveEdit::host(), &people);
 }
 
+TEST(Windows, APressIntoTheRecordNumberOfAnotherOneTakesTheKeysThere) {
+    Program program(Rentals);
+    DocumentWindow &rentals =
+        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    QMainWindow &frame = program.shell().frame();
+    const auto press = [&](QWidget *at) {
+        const QPoint point = at->mapTo(&frame, at->rect().center());
+        QTest::mouseMove(frame.windowHandle(), point);
+        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, point);
+        program.settle();
+    };
+    auto *number = frameOf(rentals)->findChild<QWidget *>("item12");
+    DocumentWindow &people = *frontWindow();
+    ASSERT_NE(&people, &rentals);
+    press(number);
+    EXPECT_EQ(frontWindow(), &rentals);
+    EXPECT_EQ(program.keys(), number);
+    press(frameOf(people)->findChild<QWidget *>("item14"));
+    EXPECT_EQ(frontWindow(), &people);
+    EXPECT_EQ(program.keys(), people.window().widget()) << "an arrow takes none";
+}
+
 TEST(Windows, APressIntoAnotherOneReachesOnlyTheRowThatWasSeenThere) {
     std::string source = Rentals;
     source.insert(source.find("1 | Rossa"), "1 | Gialla\n  1 | Verde\n  ");

@@ -6,6 +6,7 @@
 #include "runtime/windows/unseen.h"
 #include "runtime/windows/view.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QFileInfo>
@@ -128,9 +129,11 @@ struct Frame::State : Observer {
         View *front = this->front();
         if (front) front->staysBehind = false;
         showFrontTitle();
-        // Else the first box beside its contents would have the keys.
+        // Else the first box beside its contents would have the keys. One that was pressed keeps them.
         const int id = front ? front->document().id() : shown;
-        if (std::exchange(shown, id) != id) front->window().widget()->setFocus();
+        const auto *box = qobject_cast<QAbstractSpinBox *>(QApplication::focusWidget());
+        const bool isPressed = box && box->underMouse() && QApplication::mouseButtons();
+        if (std::exchange(shown, id) != id && !isPressed) front->window().widget()->setFocus();
         // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
         if (front && ActiveEdit::isActive() && ActiveEdit::host() != front)
             startSoon(&frame, [this] { leaveOther(); });
