@@ -37,6 +37,7 @@ enum Privilege : uint16_t {
 };
 
 struct DocumentData;
+struct DocumentPrefs;
 struct WindowStateRecord;
 
 class Document {
@@ -124,6 +125,8 @@ const std::vector<Document *> &openDocuments(); // in the order of opening
 WindowStateRecord windowState(const Document &document);
 Failure writeWindowState(Document &document, const WindowStateRecord &state); // in an Action
 Failure keepWindowState(Document &document, const WindowStateRecord &state);  // makes an action of its own
+
+DocumentPrefs prefsOf(const Document &document); // what its maker has set for the whole file
 
 // What the program tells this folder at its start.
 struct DocumentSettings {

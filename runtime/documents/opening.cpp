@@ -476,6 +476,13 @@ WindowStateRecord windowState(const Document &document) {
     return state;
 }
 
+DocumentPrefs prefsOf(const Document &document) {
+    DocumentPrefs prefs;
+    FileSlot slot = document.read();
+    DBGetRecord(slot, at::Preferences, prefs);
+    return prefs;
+}
+
 Failure writeWindowState(Document &document, const WindowStateRecord &state) {
     FileSlot slot = document.write();
     return DBPutRecord(slot, at::WindowState, state) ? Failure() : engineFailure();

@@ -291,10 +291,7 @@ Edit::Kind kindOf(const LayoutObject &object, const FieldDefinition &definition)
 
 bool usesTypographicQuotes(const Document &document) {
     constexpr uint16_t TypographicQuotes = 0x0008;
-    DocumentPrefs prefs;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, at::Preferences, prefs);
-    return prefs.flags & TypographicQuotes;
+    return prefsOf(document).flags & TypographicQuotes;
 }
 
 // ---- What the record layer sees of the text

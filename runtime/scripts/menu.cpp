@@ -97,13 +97,6 @@ Failure cancelPaused(CommandCall &) {
     return {};
 }
 
-DocumentPrefs prefsOf(const Document &document) {
-    DocumentPrefs prefs;
-    FileSlot slot = document.read();
-    DBGetRecord(slot, at::Preferences, prefs);
-    return prefs;
-}
-
 Failure closeNow(Document &document) {
     const Failure failure = closeDocument(document);
     return failure ? closeDamaged(document, failure) : failure;

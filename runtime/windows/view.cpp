@@ -97,10 +97,7 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     const WindowStateRecord state = windowState(document);
     m_status->setVisible(state.flags & StatusAreaShown);
     m_ruler->setUnit(RulerUnit(std::min<uint8_t>(state.units, 2)));
-    DocumentPrefs prefs;
-    FileSlot settings = document.read();
-    DBGetRecord(settings, at::Preferences, prefs);
-    std::vector<Bytes> wanted{prefs.firstLayout, stored(settings, at::LastLayout)};
+    std::vector<Bytes> wanted{prefsOf(document).firstLayout, stored(document.read(), at::LastLayout)};
     for (const LayoutName &each : layoutNames(document))
         wanted.push_back(each.key);
     Answer<Layout> layout;
