@@ -1,6 +1,5 @@
 #include "runtime/exchange/infile.h"
 #include "runtime/records/matches.h"
-#include "runtime/records/serials.h"
 
 #include <QRegularExpression>
 #include <algorithm>
@@ -103,7 +102,7 @@ public:
         std::optional<NoAutomatic> off;
         if (!m_options.automatic) off.emplace();
         if (Failure failure = m_options.namesFirst ? toFirstRecord() : Failure()) return failure;
-        if (Failure failure = m_replaces ? Failure() : findSerials()) return failure;
+        if (!m_replaces) findSerials();
         for (bool more = true; more;) {
             Action action;
             m_batch = {};
@@ -129,14 +128,12 @@ private:
 
     struct Serial {
         Bytes field;
-        BroughtSerials coming;
-        bool isPassed = false; // the count: all that there are and that come
+        bool isPassed = false; // the count: all that there are
     };
 
-    Failure findSerials() {
+    void findSerials() {
         for (const Bytes &field : uniqueSerials(m_document))
-            m_serials.push_back({field, BroughtSerials(m_document, field)});
-        if (!m_options.looksAhead) return {};
+            m_serials.push_back({field});
         for (TakenColumn &column : m_columns) {
             FieldDefinition field;
             column.numbers = column.repetitions > 0 && column.field == CatalogKey{{}, column.field.field} &&
@@ -144,20 +141,6 @@ private:
                              GetFieldDefinition(m_document, column.field.field, field) &&
                              field.state == FullAccess;
         }
-        return std::ranges::count(m_columns, true, &TakenColumn::numbers) > 0 ? lookAhead() : Failure();
-    }
-
-    // A row that cannot be read is told when its turn comes.
-    Failure lookAhead() {
-        while (!m_options.progress || m_options.progress->step(0)) {
-            const Answer<Row> row = m_rows.next();
-            if (!row) break;
-            const OwnNumbers numbers = numbersOf(*row);
-            for (Serial &serial : m_serials)
-                if (const auto own = numbers.find(serial.field); own != numbers.end())
-                    serial.coming.add(own->second.text.text);
-        }
-        return toFirstRecord();
     }
 
     Failure toFirstRecord() {
@@ -180,7 +163,6 @@ private:
         for (Serial &serial : m_serials) {
             if (serial.isPassed || own.contains(serial.field)) continue;
             if (Failure failure = passNumbers(m_document, serial.field)) return failure;
-            if (Failure failure = serial.coming.pass()) return failure;
             serial.isPassed = true;
         }
         return {};

@@ -32,9 +32,9 @@ struct ImportRow {
     bool operator==(const ImportRow &) const = default;
 };
 using ImportOrder = std::vector<ImportRow>;
-bool hasImportOrder(Document &document);
 bool hasImportOrder(Document &document, const Bytes &script); // of its own
-bool tellsColumns(Document &document); // whether the last order knows which ones its list had
+// Whether these columns are called as those that the last order was made for.
+bool isLastList(Document &document, const std::vector<Column> &columns);
 // All fields by name until one is stored.
 ImportOrder importOrder(Document &document, const Bytes &script = {});
 // In an Action. `columns`: as they are called, of the list that it was made for.
@@ -46,24 +46,16 @@ Failure writeImportOrder(Document &document, const ImportOrder &order,
 // What a source's columns are called: where they have no names, by the values of its first row.
 Answer<std::vector<Column>> headingsOf(RowReader &rows);
 bool mayBeNames(const std::vector<Column> &headings);
-bool nameFields(Document &document, const std::vector<Column> &headings); // one at least
-// Whether values of a first row name the columns: fields, or all those that the last order takes. After an
-// import that replaced records by a list with names, others may be names too.
+// Whether one at least is called as a field, or as a column of the last list.
 bool areNames(Document &document, const std::vector<Column> &headings);
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
-// The first one that an import offers, and the one of an import that asks nothing. An order that a script has
-// holds, whatever the columns are called; the last one where those that it takes are called as they were
-// then. `named`: whether the headings are names.
-// The last order takes columns, too, that are new in such a list, or whose fields were made since.
-Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &headings, bool named, const Bytes &script = {});
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
-// `overwrites`: the last order, for records that nobody sees before they are replaced, takes only those
-// columns that somebody has taken.
+// In the last order each column goes where the one of its name went, or without names the one in its place;
+// what is new goes to the field of its name.
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution, const Bytes &script = {}, bool overwrites = false);
+                     bool fromSolution, const Bytes &script = {});
 
 std::vector<Target> targetsOf(Document &document, const ImportOrder &order,
                               const std::vector<Column> &columns, bool fromSolution);

@@ -4,8 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
-#include <map>
 #include <set>
 
 namespace exchange {
@@ -58,11 +56,14 @@ std::array<std::vector<Text>, 3> namesFor(const std::vector<Column> &columns) {
     return {own, spaced, fieldNames(columns)};
 }
 
-// Rows that are `kept` have their field. Fields without a column of their name follow in the free rows.
+// Rows that are `kept` have their field. Those without a column follow behind the last one.
 ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution,
-                    std::vector<Bytes> left, const ImportOrder &kept = {}) {
+                    const ImportOrder &kept = {}) {
     ImportOrder order = kept;
     order.resize(columns.size());
+    std::vector<Bytes> left = fieldsByName(document);
+    for (ImportRow &row : order)
+        if (std::erase(left, row.field) == 0) row = {}; // two columns may have one name
     for (const std::vector<Text> &names : namesFor(columns))
         for (size_t row = 0; row < columns.size(); ++row) {
             if (!order[row].field.empty() || columns[row].isHidden()) continue;
@@ -76,102 +77,36 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
     return order;
 }
 
-// A file that cannot be written has its own lists, which begin empty.
-bool findOrder(Document &document, const Bytes &script, FileSlot &list) {
-    FileSlot own = document.lists(), file = document.read();
-    return (hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) ||
-           DBFindPtr(own, at::ImportFields, list) || DBFindPtr(file, at::ImportFields, list);
-}
-
-// Without the year that some lists have there: "Prezzo 2026". Values of a first row that are no words are no
-// names.
 Text headingOf(const Column &column) {
-    Text heading = NormalizeNameKey(column.name).substr(0, 255);
-    std::erase_if(heading, [](char c) { return uint8_t(c) < 0x80 && !std::isalpha(uint8_t(c)); });
-    return heading;
+    return column.name.substr(0, 255);
 }
 
-const Text NoColumn = "-"; // the heading of fields that stood behind the last one
+// Among columns that are called so; -1: there is none.
+size_t placeOf(const Column &column, const std::vector<Text> &headings) {
+    const auto at = std::ranges::find(headings, headingOf(column));
+    return column.name.empty() || at == headings.end() ? size_t(-1) : size_t(at - headings.begin());
+}
 
-struct FormerRow : ImportRow {
-    // Absent for fields that were made since, and for what was left out in a former version.
-    std::optional<Text> heading;
+struct StoredOrder {
+    ImportOrder rows;
+    std::vector<Text> headings; // of the list that it was made for
 };
 
-std::vector<FormerRow> formerRows(Document &document, const Bytes &script = {}) {
-    std::vector<FormerRow> rows;
-    FileSlot list;
-    if (!findOrder(document, script, list)) return rows;
+// A file that cannot be written has its own lists, which begin empty.
+StoredOrder storedOrder(Document &document, const Bytes &script = {}) {
+    StoredOrder stored;
+    FileSlot own = document.lists(), file = document.read(), list;
+    if (!(hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) &&
+        !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
+        return stored;
     FileSlot below = list;
     Text entry, heading;
     for (Bytes key; DBNext(list, key, entry);) {
         if (entry.empty()) continue;
-        FormerRow &row = rows.emplace_back(FormerRow{{entry.substr(1), entry[0] != 0}, {}});
-        if (DBGet(below, key + at::imported::Heading, heading))
-            row.heading = heading == NoColumn ? heading : headingOf({.name = heading});
+        stored.rows.push_back({entry.substr(1), entry[0] != 0});
+        if (DBGet(below, key + at::imported::Heading, heading)) stored.headings.push_back(heading);
     }
-    if (std::ranges::all_of(rows, &Bytes::empty, &ImportRow::field)) rows.clear();
-    return rows;
-}
-
-bool areAsThen(Document &document, const std::vector<Column> &headings) {
-    const std::vector<FormerRow> rows = formerRows(document);
-    bool isKnown = false;
-    for (size_t at = 0; at < rows.size(); ++at) {
-        if (!rows[at].imports || !rows[at].heading) continue;
-        if (rows[at].heading != (at < headings.size() ? headingOf(headings[at]) : Text())) return false;
-        isKnown = true;
-    }
-    return isKnown;
-}
-
-// Takes a new column only from somebody who wants that: one value for all records, or their numbers.
-bool isOwn(Document &document, const Bytes &field) {
-    FieldDefinition definition;
-    return GetFieldDefinition(document, field, definition) &&
-           (definition.storageKind == FieldDefinition::Global || definition.options & EntersSerial);
-}
-
-// For a list that may have grown: a column that the last one did not have, or that had no field then, is
-// paired by name, as the first time. What somebody has paired or left out stays so.
-ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, bool fromSolution) {
-    std::vector<FormerRow> rows = formerRows(document);
-    rows.resize(std::max(rows.size(), columns.size()));
-    ImportOrder kept(columns.size());
-    std::vector<Bytes> left;
-    std::set<Text> leftOut;
-    for (size_t at = 0; at < rows.size(); ++at) {
-        const FormerRow &row = rows[at];
-        if (row.field.empty()) continue;
-        if (!row.imports && row.heading) leftOut.insert(*row.heading);
-        const Text now = at < columns.size() ? headingOf(columns[at]) : NoColumn;
-        if (now != NoColumn && (row.heading == now || (row.imports && now.empty())))
-            kept[at] = row;
-        else
-            left.push_back(row.field);
-    }
-    ImportOrder order = byNames(document, columns, fromSolution, left, kept);
-    for (size_t at = 0; at < columns.size(); ++at) {
-        const bool mayBeLeftOut = !rows[at].heading && rows[at] == ImportRow{order[at].field, false};
-        if (kept[at].field.empty() &&
-            (mayBeLeftOut || leftOut.contains(headingOf(columns[at])) || isOwn(document, order[at].field)))
-            order[at].imports = false;
-    }
-    return order;
-}
-
-bool isSeen(const FormerRow &row) {
-    return row.imports && row.heading;
-}
-
-// For records that are replaced: a field that was made since, or stood behind the last column, would be
-// filled with whatever has come there, over what it holds.
-ImportOrder seenOrder(Document &document) {
-    std::vector<FormerRow> rows = formerRows(document);
-    if (!tellsColumns(document)) return importOrder(document);
-    for (FormerRow &row : rows)
-        row.imports = isSeen(row);
-    return {rows.begin(), rows.end()};
+    return std::ranges::all_of(stored.rows, &Bytes::empty, &ImportRow::field) ? StoredOrder() : stored;
 }
 
 } // namespace
@@ -203,46 +138,33 @@ Failure writeImportSettings(Document &document, const ImportSettings &settings) 
     return failureUnless(DBPut(slot, at::ImportSettings, out.bytes()));
 }
 
-bool hasImportOrder(Document &document) {
-    return !formerRows(document).empty();
-}
-
-// Those of former versions lack the headings of what was left out, and of columns without a name.
-bool tellsColumns(Document &document) {
-    const std::vector<FormerRow> rows = formerRows(document);
-    return std::ranges::any_of(rows, isSeen) && std::ranges::none_of(rows, [](const FormerRow &row) {
-               return !row.imports && !row.field.empty() && !row.heading;
-           });
-}
-
 bool hasImportOrder(Document &document, const Bytes &script) {
     FileSlot file = document.read();
     return !script.empty() && !DBKeysBelow(file, script + at::ImportFields).empty();
 }
 
-ImportOrder importOrder(Document &document, const Bytes &script) {
-    const std::vector<FormerRow> rows = formerRows(document, script);
-    return rows.empty() ? everyField(document, fieldsByName(document), false)
-                        : ImportOrder(rows.begin(), rows.end());
+bool isLastList(Document &document, const std::vector<Column> &columns) {
+    const std::vector<Text> last = storedOrder(document).headings;
+    std::vector<Text> now;
+    std::ranges::transform(columns, std::back_inserter(now), headingOf);
+    now.resize(std::max(now.size(), last.size())); // lines may end early
+    return now == last;
 }
 
-// Columns that this list lacks, and that were left out, stay so when they are there again.
+ImportOrder importOrder(Document &document, const Bytes &script) {
+    const ImportOrder rows = storedOrder(document, script).rows;
+    return rows.empty() ? everyField(document, fieldsByName(document), false) : rows;
+}
+
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
-    std::map<Bytes, Text> leftOut;
-    for (const FormerRow &row : formerRows(document))
-        if (!row.imports && row.heading) leftOut.emplace(row.field, *row.heading);
     FileSlot slot = document.lists(), list;
     if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;
     for (size_t row = 0; row < order.size(); ++row) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(order[row].imports) + order[row].field)) return engineFailure();
-        if (columns.empty() || (order[row].imports && row >= columns.size())) continue;
-        const auto former = leftOut.find(order[row].field);
-        const Text heading = row < columns.size()      ? headingOf(columns[row])
-                             : former == leftOut.end() ? NoColumn
-                                                       : former->second;
-        if (!DBPut(list, key + at::imported::Heading, heading)) return engineFailure();
+        if (row < columns.size() && !DBPut(list, key + at::imported::Heading, headingOf(columns[row])))
+            return engineFailure();
     }
     return {};
 }
@@ -267,29 +189,14 @@ bool mayBeNames(const std::vector<Column> &headings) {
            });
 }
 
-bool nameFields(Document &document, const std::vector<Column> &headings) {
+bool areNames(Document &document, const std::vector<Column> &headings) {
+    const std::vector<Text> known = storedOrder(document).headings;
     for (const std::vector<Text> &names : namesFor(headings))
         for (size_t i = 0; i < headings.size(); ++i)
-            if (!headings[i].name.empty() && !fieldKeyByName(document, names[i]).empty()) return true;
+            if (!headings[i].name.empty() && (!fieldKeyByName(document, names[i]).empty() ||
+                                              std::ranges::count(known, headingOf(headings[i])) > 0))
+                return true;
     return false;
-}
-
-bool areNames(Document &document, const std::vector<Column> &headings) {
-    if (nameFields(document, headings)) return true;
-    std::set<Text> former, now;
-    for (const FormerRow &row : formerRows(document))
-        if (row.imports && row.heading && !row.heading->empty()) former.insert(*row.heading);
-    std::ranges::transform(headings, std::inserter(now, now.end()), headingOf);
-    // Who replaced records was asked about such a line.
-    return !former.empty() && (std::ranges::includes(now, former) ||
-                               (importSettings(document).replaces && mayBeNames(headings)));
-}
-
-Arrangement usualArrangement(Document &document, const ImportSettings &settings,
-                             const std::vector<Column> &headings, bool named, const Bytes &script) {
-    if (settings.byNames) return named ? Arrangement::MatchingNames : Arrangement::Names;
-    const bool holds = !named || hasImportOrder(document, script) || areAsThen(document, headings);
-    return holds ? Arrangement::LastOrder : Arrangement::MatchingNames;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
@@ -301,10 +208,10 @@ bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
 }
 
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
-                     bool fromSolution, const Bytes &script, bool overwrites) {
+                     bool fromSolution, const Bytes &script) {
     switch (arrangement) {
     case Arrangement::MatchingNames:
-        return byNames(document, columns, fromSolution, fieldsByName(document));
+        return byNames(document, columns, fromSolution);
     case Arrangement::Creation:
         return everyField(document, fieldsInOrder(document), fromSolution);
     case Arrangement::Names:
@@ -317,18 +224,19 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    // A first record that is the same each time names no column.
-    const bool isNamed = mayBeNames(columns) || nameFields(document, columns);
-    const bool mayGrow = isNamed && !hasImportOrder(document, script) && areAsThen(document, columns);
-    ImportOrder order = overwrites ? seenOrder(document)
-                        : mayGrow  ? lastOrder(document, columns, fromSolution)
-                                   : importOrder(document, script);
-    for (size_t row = 0; row < order.size(); ++row) {
+    const ImportOrder last = importOrder(document, script);
+    const std::vector<Text> known = storedOrder(document).headings;
+    const bool isByPlace = !script.empty() || std::ranges::all_of(columns, &Text::empty, &Column::name);
+    ImportOrder kept;
+    for (const Column &column : columns) {
+        const size_t place = isByPlace ? kept.size() : placeOf(column, known);
+        ImportRow row = place < last.size() ? last[place] : ImportRow();
         FieldDefinition definition;
-        if (!GetFieldDefinition(document, order[row].field, definition)) order[row] = {};
-        order[row].imports &= row < columns.size() && isImportable(document, order[row].field, fromSolution);
+        if (!GetFieldDefinition(document, row.field, definition)) row = {};
+        row.imports &= isImportable(document, row.field, fromSolution);
+        kept.push_back(row);
     }
-    return order;
+    return byNames(document, columns, fromSolution, kept);
 }
 
 std::vector<Target> targetsOf(Document &document, const ImportOrder &order,

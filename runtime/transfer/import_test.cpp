@@ -142,19 +142,16 @@ exchange::ImportOrder orderOf(Document &document, const std::vector<const char *
     return order;
 }
 
-TEST(Import, BeginsWithTheLastOrderWhereItsColumnsAreCalledAsThen) {
+TEST(Import, ColumnsGoWhereThoseOfTheirNamesWent) {
     const struct {
         std::vector<const char *> last, called;
         const char *names, *step, *fields;
     } cases[] = {
-        // Another program's list, as every month.
-        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Cliente,Eta,Via\n", "import", "Nome/Anni//"},
-        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Anni,Cliente\n", "import", "Anni//Nascita/Nome/"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Via,Eta,Cliente\n", "import", "/Anni/Nome/Nascita/"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Anni,Cliente\n", "import", "Anni/Nome/Nascita/"},
         {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
-        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//"},
-        // A field between them was deleted, here or in both files.
-        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/"},
-        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"},
+        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni/Nascita/"},
+        {{"Nome", ""}, {"Nome", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"}, // made since
     };
     for (const auto &[last, called, names, step, fields] : cases) {
         Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
@@ -176,62 +173,24 @@ TEST(Import, BeginsWithTheLastOrderWhereItsColumnsAreCalledAsThen) {
     }
 }
 
-TEST(Import, AListThatWasPairedByHandStaysSoWhereACopyIsTakenByNames) {
-    Importing solution(std::string(People) + R"(
-script Subito
-  import without dialog
-file Copia.TB3
-field Nome text
-field Anni number
-table Nome | Anni
-  Bruni | 50
-)");
-    const std::string list = solution.put("a.mer", "Nome,Eta\nVerdi,41\n"),
-                      copy = solution.document().path().substr(0, solution.document().path().rfind('/')) +
-                             "/Copia.TB3";
-    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
-        acts.push_back([] { click(1); });
-        User user(acts);
-        solution.import(path);
-        return solution.shown();
-    };
-    EXPECT_EQ(import(list, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
-                            press(Qt::Key_Up, Qt::ControlModifier), press(Qt::Key_Space)}),
-              "Verdi 41/");
-    for (int month = 0; month < 2; ++month) {
-        EXPECT_EQ(import(copy), "Bruni 50/");
-        EXPECT_EQ(import(list), "Verdi 41/");
-    }
-    EXPECT_EQ(import(solution.put("b.mer", "Nome\nNeri\n"),
-                     {[] { qobject_cast<QComboBox *>(item(16))->setCurrentIndex(0); }}),
-              "Neri /");
-    solution.answers.files = {list};
-    solution.run("Subito");
-    EXPECT_EQ(solution.shown(), "Verdi 41/") << "nobody would see that a script leaves it to the names";
-}
-
-// Their names are none of the fields': a price would come into the name.
-TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
+// A price would come into the name.
+TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
     const struct {
         const char *name, *bytes;
         bool asks;
     } cases[] = {
-        {"a.mer", "Eta 2026,Nato,Cliente\n42,,Neri\n", false},
-        {"a.mer", "Eta,Nato,Cliente 2027\n42,,Neri\n", false},
-        {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", false},
-        {"a.csv", "42,,Neri\n", false},
-        {"a.mer", "Anni,Nascita,Nome\n42,,Neri\n", true},
-        {"a.mer", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
-        {"a.mer", "Eta 2026,Via,Nato,Cliente\n42,x,,Neri\n", true},
-        {"a.mer", "Codice,Sconto,Listino\nNeri,,42\n", true},
+        {"a.mer", "Eta,Nato,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta,Nato,Cliente,Via\n42,,Neri,x\n", true},
+        {"a.mer", "Cliente,Nato,Eta\nNeri,,42\n", true},
+        {"a.csv", "42,,Neri\n", true},
     };
     for (const auto &[name, bytes, asks] : cases) {
         SCOPED_TRACE(bytes);
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
         {
             const auto down = [] { QTest::keyClick(item(16), Qt::Key_Down); };
-            User user({down, down, down, [] { click(1); }}); // by the fields' names: Anni, Nascita, Nome
-            solution.import(solution.put("a.mer", "Eta 2026,Nato,Cliente\n41,,Verdi\n"));
+            User user({down, down, [] { click(1); }}); // by the fields' names: Anni, Nascita, Nome
+            solution.import(solution.put("a.mer", "Eta,Nato,Cliente\n41,,Verdi\n"));
         }
         ASSERT_EQ(solution.shown(), "Verdi 41/");
         const std::string path = solution.put(name, bytes);
@@ -257,35 +216,6 @@ TEST(Import, AScriptTakesTheLastPlacesOnlyForTheColumnsOfThen) {
     }
 }
 
-// Their first row is a record like the others, but tells what moved.
-TEST(Import, AScriptAsksAboutOtherColumnsOfASheetToo) {
-    const struct {
-        const char *first, *second;
-        bool asks;
-    } cases[] = {
-        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Eta 2027,Nato,Cliente\n42,,Neri\n", false},
-        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
-        {"Anni,Nascita,Nome\n41,,Verdi\n", "Nome,Nascita,Anni\nNeri,,42\n", true},
-        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "42,,Neri\n", false},
-        {",,Verdi\n,,Bruni\n", ",,Neri\n,,Russo\n", false},
-    };
-    for (const auto &[first, second, asks] : cases) {
-        SCOPED_TRACE(std::string(first) + second);
-        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-        {
-            User user({[] { click(1); }});
-            solution.import(solution.put("a.csv", first));
-        }
-        const int before = solution.document().recordCount();
-        solution.answers.files = {solution.put("a.csv", second)};
-        std::vector<std::function<void()>> acts;
-        if (asks) acts.push_back([] { click(2); });
-        User user(acts);
-        solution.run("Subito");
-        EXPECT_EQ(solution.document().recordCount() == before, asks);
-    }
-}
-
 TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
     const struct {
         const char *steps;
@@ -294,9 +224,9 @@ TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
     } cases[] = {
         {"import a.csv fields Anni - Nome without dialog", 0, "", "Neri 7/"},
         {"import a.csv fields Anni - Nome without dialog\n  import without dialog", 0, "", "Neri 7/"},
-        {"import a.csv fields Anni - Nome", 1, "Anni//Nome/", "Neri 7/"},
-        {"import a.csv fields Anni - Nome", 2, "Anni//Nome/", "Rossi 30/Bianchi 20/"},
-        {"import a.csv fields Anni - Nome without dialog\n  import", 1, "Nome/Anni//", "7 /"},
+        {"import a.csv fields Anni - Nome", 1, "Anni//Nome/Nascita/", "Neri 7/"},
+        {"import a.csv fields Anni - Nome", 2, "Anni//Nome/Nascita/", "Rossi 30/Bianchi 20/"},
+        {"import a.csv fields Anni - Nome without dialog\n  import", 1, "Nome/Anni//Nascita/", "7 /"},
         {"capture errors on\n  import manca.csv replace fields Anni without dialog", 0, "",
          "Rossi 30/Bianchi 20/"},
     };
@@ -349,38 +279,9 @@ script Importa
     User user({press(Qt::Key_Home), press(Qt::Key_Down, Qt::ControlModifier), [] { click(1); }});
     solution.run("Importa");
     EXPECT_EQ(solution.shown(), "7 /");
-    EXPECT_EQ(exchange::importOrder(solution.document()), orderOf(solution.document(), {"Nome", "Anni"}));
-}
-
-// Two lists in turn, one with names and one without.
-TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
-    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-    const std::string named = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
-                      nameless = solution.put("b.csv", "Neri,1/2/1980\n");
-    const auto mark = press(Qt::Key_Space), last = press(Qt::Key_End),
-               up = press(Qt::Key_Up, Qt::ControlModifier);
-    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
-        std::string begins;
-        acts.insert(acts.begin(), [&] { begins = rows(4); });
-        acts.push_back([] { click(1); });
-        User user(acts);
-        solution.import(path);
-        return begins;
-    };
-    EXPECT_EQ(import(solution.put("c.csv", "41\n")), "Anni/Nascita/Nome/");
-    EXPECT_EQ(import(solution.put("c.mer", "Nome\nVerdi\n")), "Nome/Anni/Nascita/");
-    EXPECT_EQ(import(nameless, {last, up, up, mark, last, up, mark}), "Anni/Nascita/Nome/");
-    for (int week = 0; week < 2; ++week) {
-        EXPECT_EQ(import(named), "Nome/Anni/Nascita/");
-        EXPECT_EQ(solution.shown(), "Verdi 41/");
-        EXPECT_EQ(import(nameless), "Nome/Nascita/Anni/");
-        EXPECT_EQ(solution.shown(), "Neri /");
-    }
-    EXPECT_EQ(import(named, {[] { click(8); }}), "Nome/Anni/Nascita/"); // replaces records
-    const int before = solution.document().recordCount();
-    solution.answers.files = {nameless};
-    solution.run("Subito");
-    EXPECT_EQ(solution.document().recordCount(), before + 1) << "that list's were added";
+    exchange::ImportOrder order = exchange::importOrder(solution.document());
+    order.resize(2);
+    EXPECT_EQ(order, orderOf(solution.document(), {"Nome", "Anni"}));
 }
 
 TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
@@ -405,103 +306,6 @@ TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
     EXPECT_EQ(paired(), "Anni/Nascita////Nota/");
 }
 
-std::vector<exchange::Column> columnsOf(const char *names) {
-    std::vector<exchange::Column> columns;
-    for (const QString &name : QString(names).split(','))
-        columns.push_back({.name = toText(name)});
-    return columns;
-}
-// "-Nome" is not marked.
-exchange::ImportOrder rowsOf(Document &document, const char *fields) {
-    exchange::ImportOrder rows;
-    for (const exchange::Column &field : columnsOf(fields)) {
-        const bool isMarked = !field.name.empty() && field.name[0] != '-';
-        rows.push_back({fieldKeyByName(document, field.name.substr(!isMarked)), isMarked});
-    }
-    return rows;
-}
-
-TEST(Import, WhatIsNewInTheNextListTakesItsField) {
-    const struct {
-        const char *last, *paired, *made; // the field that was made since
-        const char *now, *fields;
-        bool isFormer = false; // the last import was one of a former version
-        bool replaces = false; // records that nobody sees
-    } cases[] = {
-        {"Nome", "Nome,-Anni,-Nascita", "", "Nome,Anni", "Nome,Anni"},
-        {"Nome,Anni", "Nome,-Anni,-Nascita", "", "Nome,Anni,Nascita", "Nome,-Anni,Nascita"},
-        {"Nome,Anni", "Nome,-Anni,-Nascita", "", "Nome,Via,Anni", "Nome,-,-Anni"},
-        {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via"},
-        {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
-        {"Cliente,Eta", "Nome,Anni", "Nota", "Cliente,Eta,Via", "Nome,Anni,-"},
-        {"Nome", "Nome,-Studio", "", "Nome,Studio", "Nome,-Studio"}, // one value for all
-        {"Nome", "Nome,-Numero", "", "Nome,Numero", "Nome,-Numero"}, // the records have theirs
-        {"Nome,Anni", "Nome,-Anni", "", "Nome,Anni", "Nome,-Anni", true},
-        {"Nome,Via", "Nome,-,-Anni", "Via", "Nome,Via", "Nome,Via", true},
-        {"Nome,2026", "Nome,Anni,-Nascita", "", "Nome,2027", "Nome,Anni", true, true},
-    };
-    for (const auto &[last, paired, made, now, fields, isFormer, replaces] : cases) {
-        SCOPED_TRACE(std::string(last) + " then " + now);
-        Importing solution(std::string(People) +
-                           "field Studio global text\nfield Numero number\n  enter serial 1 by 1\n");
-        Document &document = solution.document();
-        Action action;
-        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
-        FileSlot slot = document.lists();
-        for (const Bytes &row : DBKeysBelow(slot, at::ImportFields)) {
-            const Bytes heading = at::ImportFields + row + at::imported::Heading;
-            Text entry, name;
-            const bool wasKept = DBGet(slot, at::ImportFields + row, entry) && entry[0] != 0 &&
-                                 DBGet(slot, heading, name) && !name.empty();
-            if (isFormer && !wasKept) DBDelete(slot, heading);
-        }
-        ASSERT_FALSE(action.commit());
-        upkeep::FieldEntry entry;
-        entry.name = made;
-        entry.definition.storageKind = FieldDefinition::Data;
-        entry.definition.dataType = TextType;
-        EXPECT_EQ(bool(upkeep::changeFields(document, {{{}, entry}})), *made != 0);
-
-        const exchange::Arrangement usual = exchange::usualArrangement(document, {}, columnsOf(now), true);
-        EXPECT_EQ(usual, exchange::Arrangement::LastOrder);
-        exchange::ImportOrder order =
-            exchange::arranged(document, columnsOf(now), usual, false, {}, replaces);
-        order.resize(columnsOf(now).size());
-        EXPECT_EQ(order, rowsOf(document, fields));
-    }
-}
-
-// It does not tell which columns were left out.
-TEST(Import, AnOrderOfAFormerVersionIsStoredAnewWhereRecordsAreReplaced) {
-    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-    Document &document = solution.document();
-    {
-        Action action;
-        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, "Nome,Anni,-Nascita"),
-                                                columnsOf("Nome,Anni")));
-        FileSlot slot = document.lists();
-        ASSERT_TRUE(DBDelete(slot, at::ImportFields + DBKeysBelow(slot, at::ImportFields).back() +
-                                       at::imported::Heading));
-        ASSERT_FALSE(action.commit());
-    }
-    {
-        User user({[] { click(8); }, [] { click(1); }});
-        solution.import(solution.put("a.mer", "Nome,Anni\nVerdi,41\nNeri,42\n"));
-    }
-    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
-    upkeep::FieldEntry entry;
-    entry.name = "Nota";
-    entry.definition.storageKind = FieldDefinition::Data;
-    entry.definition.dataType = TextType;
-    ASSERT_TRUE(upkeep::changeFields(document, {{{}, entry}}));
-    solution.answers.files = {
-        solution.put("a.mer", "Nome,Anni,Nato,Via\nVerdi,51,1/2/1980,Roma\nNeri,52,1/2/1980,Roma\n")};
-    const User nobody({});
-    solution.run("Subito");
-    EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
-    EXPECT_EQ(solution.value("Nota"), "");
-}
-
 // The first record may be the same each time, and is no names.
 TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
     Importing solution;
@@ -512,47 +316,6 @@ TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
         }});
         solution.import(solution.put("a.tab", list));
     }
-}
-
-TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
-    const struct {
-        int radio; // adds or replaces
-        const char *whole, *shorter;
-    } cases[] = {{7, "Verdi /", "Neri /"}, {8, "Verdi 30/Bianchi 20/", "Neri 30/Bianchi 20/"}};
-    for (const auto &[radio, shown, shownOfShorter] : cases) {
-        Importing solution;
-        const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
-                          shorter = solution.put("b.mer", "Nome\nNeri\n");
-        const auto take = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
-            acts.push_back([radio = radio] { click(radio); });
-            acts.push_back([] { click(1); });
-            User user(acts);
-            solution.import(path);
-            return solution.shown();
-        };
-        EXPECT_EQ(take(whole, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Space)}), shown);
-        EXPECT_EQ(take(shorter), shownOfShorter);
-        EXPECT_EQ(take(whole), shown);
-    }
-}
-
-// A year alone is no name.
-TEST(Import, AShorterListTakesNoColumnFromTheNextOne) {
-    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-    const auto replace = [&](const char *list, std::vector<std::function<void()>> acts) {
-        acts.push_back([] { click(8); });
-        acts.push_back([] { click(1); });
-        User user(acts);
-        solution.import(solution.put("a.mer", list));
-    };
-    replace("Nome,2026\nVerdi,41\nNeri,42\n", {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
-                                               press(Qt::Key_Space), press(Qt::Key_Up, Qt::ControlModifier)});
-    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
-    replace("Nome\nBruni\nRusso\n", {});
-    solution.answers.files = {solution.put("a.mer", "Nome,2027\nVerdi,51\nNeri,52\n")};
-    const User nobody({});
-    solution.run("Subito");
-    EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
 }
 
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
@@ -637,16 +400,13 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         const char *second, *shown;
         bool asks = false, adds = false;
     } cases[] = {
-        {"Eta 2026;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1,
-         "Eta 2027;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n", "Rossi 32/Bianchi 22/"},
+        {"Eta;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1, "Eta;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n",
+         "Rossi 32/Bianchi 22/"},
         {"Eta;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1, "Eta;Nato;Socio\n32;;Rossi\n22;;Bianchi\n",
          "Rossi 31/Bianchi 21/", true},
         {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
         {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
         {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
-        // Nobody would see what a column that is new overwrites.
-        {"Nome;Via\nVerdi;x\nNeri;y\n", 1, "Nome;Via;Anni\nVerdi;x;42\nNeri;y;43\n", "Verdi 30/Neri 20/"},
-        {"Nome;Via\nVerdi;x\n", 1, "Nome;Via;Anni\nNeri;y;42\n", "Neri 42/", false, true},
     };
     for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
@@ -663,47 +423,6 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
-    }
-}
-
-// What nobody has seen beside a column would overwrite what stands there.
-TEST(Import, AScriptThatReplacesFillsNoFieldsBesideNewColumns) {
-    const struct {
-        bool marksLast; // "Anni", which stands behind the columns
-        const char *seen, *later, *shown, *note;
-    } cases[] = {
-        {true, "", "Nome;Via\nVerdi;41\nNeri;42\n", "Verdi 30/Neri 20/", ""},
-        {false, "", "Nome;Via;Tel;Fax\nVerdi;x;y;z\nNeri;x;y;z\n", "Verdi 30/Neri 20/", ""},
-        {false, "Nome;Via;Nota\nVerdi;x;y\nNeri;x;y\n", "Nome;Via;Nota\nBruni;x;z\nRusso;x;z\n",
-         "Bruni 30/Russo 20/", "z"}, // it came in while a person looked on
-    };
-    for (const auto &[marksLast, seen, later, shown, note] : cases) {
-        SCOPED_TRACE(later);
-        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-        Document &document = solution.document();
-        solution.answers.choices = {1, 1}; // names in the first line
-        const auto replace = [&](const char *list, bool marks) {
-            std::vector<std::function<void()>> acts{[] { click(8); }, [] { click(1); }};
-            const std::initializer_list<std::function<void()>> mark{press(Qt::Key_Home), press(Qt::Key_Down),
-                                                                    press(Qt::Key_Space)};
-            if (marks) acts.insert(acts.begin(), mark);
-            User user(acts);
-            solution.import(solution.put("a.csv", list));
-        };
-        replace("Nome\nRossi\nBianchi\n", marksLast);
-        upkeep::FieldEntry entry;
-        entry.name = "Nota";
-        entry.definition.storageKind = FieldDefinition::Data;
-        entry.definition.dataType = TextType;
-        ASSERT_TRUE(upkeep::changeFields(document, {{{}, entry}}));
-        if (*seen) replace(seen, false);
-        solution.answers.files = {solution.put("a.csv", later)};
-        const User nobody({});
-        solution.run("Subito");
-        EXPECT_EQ(solution.shown(), shown);
-        RecordCursor cursor(document, shownList(document));
-        ASSERT_TRUE(cursor.goTo(1));
-        EXPECT_EQ(getValue(cursor, *findFieldByName(document, "Nota"))->text.text, note);
     }
 }
 
@@ -794,7 +513,7 @@ TEST(Import, CancelledChangesNothing) {
     }
     EXPECT_EQ(solution.failure.code, 1);
     EXPECT_EQ(solution.document().recordCount(), 2);
-    EXPECT_FALSE(exchange::hasImportOrder(solution.document()));
+    EXPECT_FALSE(exchange::isLastList(solution.document(), {{}, {}}));
     solution.import(""); // no file chosen
     EXPECT_EQ(solution.failure.code, 1);
     solution.import(solution.document().path()); // itself
@@ -866,8 +585,6 @@ script Importa
   import dati.mer without dialog
 script Scelti
   import dati.csv fields Anni - Nome without dialog
-script Subito
-  import without dialog
 )");
     const QString beside = QString::fromStdString(solution.document().path()).section('/', 0, -2);
     for (const auto &[name, bytes] :
@@ -896,9 +613,6 @@ script Subito
     strange.close();
     solution.run("Importa");
     EXPECT_EQ(solution.document().recordCount(), 4) << "no name is known here";
-    solution.answers.files = {solution.put("a.csv", "Verdi\n")};
-    solution.run("Subito");
-    EXPECT_EQ(solution.document().recordCount(), 4) << "the last list had its names in the second column";
 }
 
 TEST(Import, AScriptNamesTheCharactersOfAnyType) {

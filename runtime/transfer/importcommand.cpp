@@ -108,31 +108,27 @@ private:
     Failure choose() {
         const int id = m_document.id();
         if (m_document.recordCount() == 0) m_settings.replaces = false;
-        // Only a person sees whether a first row is names indeed, what pairs by them, and what does not.
-        const bool isNamed = m_settings.byNames && !m_asks ? m_source.hasNames() : m_source.isNamed;
-        const exchange::Arrangement first =
-            exchange::usualArrangement(m_document, m_settings, m_source.headings, isNamed, m_script);
-        if (!m_asks && !m_settings.byNames && first == exchange::Arrangement::MatchingNames) {
+        const bool isKnown = m_settings.byNames || exchange::hasImportOrder(m_document, m_script) ||
+                             exchange::isLastList(m_document, m_source.columns());
+        if (!m_asks && !isKnown) {
             if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors())
                 return Fail::NothingToImport;
             ask();
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
-        const bool isLast = first == exchange::Arrangement::LastOrder;
-        // What a script names for fields that cannot take it is told.
-        m_order = isLast && exchange::hasImportOrder(m_document, m_script)
+        using enum exchange::Arrangement;
+        // Only a person sees whether a first row is names indeed.
+        const bool isNamed = m_asks ? m_source.isNamed : m_source.hasNames();
+        const exchange::Arrangement first = !m_settings.byNames ? LastOrder : isNamed ? MatchingNames : Names;
+        m_order = first == LastOrder
                       ? exchange::importOrder(m_document, m_script)
-                      : exchange::arranged(m_document, m_source.headings, first, m_source.isSolution(), {},
-                                           m_settings.replaces);
+                      : exchange::arranged(m_document, columns(), first, m_source.isSolution());
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
             return Fail::Stopped;
         if (!documentById(id)) return Fail::Stopped;
         m_isScripts = !m_script.empty() && taken == first;
-        m_keepsOrder = taken == exchange::Arrangement::MatchingNames &&
-                       exchange::hasImportOrder(m_document) && showsDialog(m_call);
-        m_isLast = isLast && taken == first && m_source.isNamed && exchange::hasImportOrder(m_document);
         // Names that all differ, or fewer columns than the last time, would bring empty records.
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
@@ -146,17 +142,15 @@ private:
     // more is taken for names there. What a script pairs itself it may count on, as it is.
     bool leaveOutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
-        const std::vector<exchange::Column> &first = m_source.headings;
         const bool mayBeNames =
-            exchange::nameFields(m_document, first) || (m_settings.replaces && exchange::mayBeNames(first));
+            m_source.isNamed || (m_settings.replaces && exchange::mayBeNames(m_source.headings));
         if (m_source.hasNames() || !mayBeNames) return true;
         if (!m_asks) {
             m_leavesOutFirst = m_source.isNamed && m_script.empty(); // they are as they were then
             return true;
         }
         const int answer = questions().choose(NamesFirst);
-        m_leavesOutFirst = answer == LeaveOut;
-        if (answer == IsRecord) m_source.headings = columns();
+        m_source.isNamed = m_leavesOutFirst = answer == LeaveOut;
         return answer == LeaveOut || answer == IsRecord;
     }
 
@@ -211,30 +205,11 @@ private:
         if (!m_asks || m_isScripts) return {};
         if (!m_script.empty()) forgetBrought(m_document, Setting::ImportOrder);
         m_settings.byNames = false; // the person has paired them
-        ImportSettings settings = m_settings;
-        if (m_keepsOrder) settings.replaces = exchange::importSettings(m_document).replaces; // belongs to it
         Action action;
-        if (Failure failure = exchange::writeImportSettings(m_document, settings)) return failure;
-        // A button takes columns that are new by their names, but where it replaces records none that is not
-        // stored.
-        if (m_keepsOrder || (m_isLast && (!settings.replaces || isStored()))) return action.commit();
-        std::vector<exchange::Column> headings = m_source.headings;
-        for (size_t row = 0; row < std::min(headings.size(), m_order.size()) && !m_source.isNamed; ++row)
-            if (!m_order[row].imports) headings[row].name.clear(); // a record's value that stays out
-        if (Failure failure = exchange::writeImportOrder(m_document, m_order, headings)) return failure;
+        if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
+        if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.columns()))
+            return failure;
         return action.commit();
-    }
-
-    // The last order then stays as it is: it may take columns that this list lacks.
-    bool isStored() const {
-        if (!exchange::tellsColumns(m_document)) return false;
-        const auto fieldsOf = [&](const exchange::ImportOrder &order) {
-            return exchange::targetsOf(m_document, order, columns(), m_source.isSolution());
-        };
-        const exchange::ImportOrder last = exchange::arranged(
-            m_document, m_source.headings, exchange::Arrangement::LastOrder, m_source.isSolution(), {}, true);
-        return std::ranges::equal(fieldsOf(last), fieldsOf(m_order), {}, &exchange::Target::field,
-                                  &exchange::Target::field);
     }
 
     Failure fill() {
@@ -243,10 +218,8 @@ private:
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
         const auto progress =
             questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps, true);
-        const exchange::FillOptions options{.automatic = m_settings.automatic,
-                                            .progress = progress.get(),
-                                            .looksAhead = true,
-                                            .namesFirst = m_leavesOutFirst};
+        const exchange::FillOptions options{
+            .automatic = m_settings.automatic, .progress = progress.get(), .namesFirst = m_leavesOutFirst};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());
             return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options,
@@ -342,8 +315,6 @@ private:
     exchange::Filled m_filled;
     int m_found = 0;
     bool m_isScripts = false;      // the pairing, as it was offered: the person's own stays
-    bool m_keepsOrder = false;     // the last one, maybe paired by hand: names pair themselves each time
-    bool m_isLast = false;         // as it was offered: other lists may have columns that this one lacks
     bool m_leavesOutFirst = false; // of the rows: it holds names
     bool m_otherTypes = false;     // contents of containers for other fields, or the reverse
 };

@@ -194,10 +194,8 @@ private:
     void arrange(Arrangement arrangement) {
         m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
         m_order =
-            exchange::arranged(m_document, m_source.headings, arrangement, m_source.isSolution(), m_script);
-        // The last order may take them from when there were none here.
-        const bool again = arrangement == Arrangement::LastOrder && m_source.isSolution() && m_script.empty();
-        if (arrangement == Arrangement::MatchingNames || again) keepGlobals();
+            exchange::arranged(m_document, m_source.columns(), arrangement, m_source.isSolution(), m_script);
+        if (m_source.isSolution() && m_script.empty() && m_document.recordCount() > 0) keepGlobals();
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
         for (const exchange::ImportRow &row : m_order) {
@@ -217,19 +215,13 @@ private:
     // Who takes the records of a copy has settings of their own.
     void keepGlobals() {
         const RecordCursor cursor(m_document, AllRecords);
-        std::vector<exchange::ImportRow *> kept;
-        bool bringsRecords = false;
         for (exchange::ImportRow &row : m_order) {
             FieldDefinition field;
-            if (!row.imports || !GetFieldDefinition(m_document, row.field, field)) continue;
-            bringsRecords |= field.storageKind != FieldDefinition::Global;
-            for (int i = 1; field.storageKind == FieldDefinition::Global && i <= field.repetitions; ++i)
-                if (const auto value = getValue(cursor, {{}, row.field, i}); value && !value->isEmpty())
-                    kept.push_back(&row);
+            if (GetFieldDefinition(m_document, row.field, field) &&
+                field.storageKind == FieldDefinition::Global &&
+                !getValue(cursor, {{}, row.field}).valueOr({}).isEmpty())
+                row.imports = false;
         }
-        if (m_document.recordCount() == 0 || !bringsRecords) return;
-        for (exchange::ImportRow *row : kept)
-            row->imports = false;
     }
 
     std::vector<Dialog::Choice> arrangements() const {

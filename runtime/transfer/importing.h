@@ -17,6 +17,7 @@ struct ImportSource {
 
     Failure open();        // anew, after a change of the characters; no rows when it fails
     bool hasNames() const; // of their own
+    const std::vector<exchange::Column> &columns() const { return isNamed ? headings : rows->columns(); }
     bool isSolution() const { return type == exchange::SolutionType; }
 };
 
