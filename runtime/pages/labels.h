@@ -23,8 +23,8 @@ inline constexpr LabelSheet LabelSheets[] = {
     {"99,1 x 67,7 mm, 8 per foglio", 2, 4, 991, 677, 1016, 46, 131},
     {"38,1 x 21,2 mm, 65 per foglio", 5, 13, 381, 212, 406, 47, 107}};
 
-// In percent, at which a layout's labels lie on the stickers of one of these sheets: 100 or `usual`, which
-// former files were made for. 0: they are for none of them.
-int scaleOfLabels(const Layout &layout, int usual);
+// Whether a layout's labels are those of such a sheet: they go on upright A4 as they are, whatever the page
+// setup.
+bool hasStickers(const Layout &layout);
 
 } // namespace pages

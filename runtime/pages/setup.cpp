@@ -75,10 +75,10 @@ Sheet Setup::sheet() const {
 }
 
 Options Setup::options(const Layout &layout) const {
-    const int ofLabels = scaleOfLabels(layout, print.scale);
+    const bool isFixed = hasStickers(layout);
     return {.emptyFields = EmptyFields(std::clamp<int>(print.blankStyle, AsShown, WithBaselines)),
-            .sheet = ofLabels ? Sheet() : sheet(),
-            .scale = ofLabels ? ofLabels : print.scale,
+            .sheet = isFixed ? Sheet() : sheet(),
+            .scale = isFixed ? 100 : print.scale,
             .firstNumber = print.firstPageNumber + 1};
 }
 

@@ -101,24 +101,15 @@ std::vector<Paper> offerPapers(dialogs::Dialog &dialog, const Text &printer, QSi
     return papers;
 }
 
-// Up to four inches: a letter's margins would take most of it.
-bool isLabel(QSize paper) {
-    return std::min(paper.width(), paper.height()) <= 288;
-}
-
-void showMargins(dialogs::Dialog &dialog, Rect16 margins) { // but for what the person has typed
-    for (int i = 0; i < 4; ++i)
-        if (!dialog.changed(FirstMargin + i))
-            dialog.setReal(FirstMargin + i, std::round(marginOf(margins, i) / PointsInMillimetre * 10) / 10);
-}
-
 void showPaper(dialogs::Dialog &dialog, const Setup &setup) {
     dialog.setChecked(setup.print.portrait ? Upright : Across);
     dialog.setRange(Scale, 10, 400);
     dialog.setNumber(Scale, setup.print.scale);
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < 4; ++i) {
+        Rect16 margins = setup.margins;
         dialog.setRealRange(FirstMargin + i, 0, 100, 1);
-    showMargins(dialog, setup.margins);
+        dialog.setReal(FirstMargin + i, std::round(marginOf(margins, i) / PointsInMillimetre * 10) / 10);
+    }
 }
 
 void readPaper(const dialogs::Dialog &dialog, QSize size, Setup &setup) {
@@ -227,19 +218,11 @@ private:
     }
 
     bool askFile() {
-        for (std::string proposed = m_proposed;;) {
-            std::string path = questions().saveFile(GetIndString(KindTexts, 5), proposed, "PDF (*.pdf)");
-            if (path.empty()) return false;
-            // What follows the last point of a name may be a part of a date.
-            const bool named = QString::fromStdString(path).endsWith(".pdf", Qt::CaseInsensitive);
-            if (!named) path += ".pdf";
-            if (named || !QFileInfo::exists(QString::fromStdString(path))) {
-                m_pdf = path;
-                lastFolder = QFileInfo(QString::fromStdString(path)).path();
-                return true;
-            }
-            proposed = path; // the dialog asks whether it may be replaced
-        }
+        const std::string path = questions().saveFile(GetIndString(KindTexts, 5), m_proposed, "PDF (*.pdf)");
+        if (path.empty()) return false;
+        m_pdf = path;
+        lastFolder = QFileInfo(QString::fromStdString(path)).path();
+        return true;
     }
 
     Setup &m_setup;
@@ -256,14 +239,11 @@ bool askPaper(Setup &setup) {
     dialogs::Dialog dialog(621);
     Setup chosen = setup;
     const PrinterChoice printer(dialog, PaperPrinter, chosen);
-    const QSize own(setup.width, setup.height);
-    std::vector<Paper> papers = offerPapers(dialog, printer.name(), own);
+    std::vector<Paper> papers = offerPapers(dialog, printer.name(), {setup.width, setup.height});
     showPaper(dialog, setup);
     for (int item = 0; (item = dialog.next()) != Cancel;) {
         const QSize size = papers[size_t(dialog.choice(SizeMenu)) - 1].size;
         if (item == PaperPrinter) papers = offerPapers(dialog, printer.name(), size);
-        const Rect16 usual = isLabel(size) ? Rect16() : pages::Sheet().margins;
-        if (item == SizeMenu) showMargins(dialog, isLabel(size) == isLabel(own) ? setup.margins : usual);
         if (item != OK) continue;
         if (printer.hasAny()) printer.read(chosen);
         readPaper(dialog, size, chosen);

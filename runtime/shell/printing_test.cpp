@@ -239,10 +239,6 @@ script Tutti
   print found records
 script Altrove
   print on Ufficio found records
-script Prepara
-  printer on Etichette current record copies 3 without dialog
-  print on Etichette current record copies 3 without dialog
-  print without dialog
 script Aspetta
   pause
   print without dialog
@@ -289,8 +285,6 @@ paper A4 scale 73 margins 20 20 20 20
     scripts::resume();
     scripts::runToEnd();
     expectUsual(7, "a person, during a pause");
-    run(program, "Prepara");
-    expectUsual(9, "a step that shares its setup with a printer's, as former ones do");
 
     for (const char *script : {"Tutti", "Altrove"}) {
         pages::setUsualPrinter("Manca");
@@ -421,12 +415,8 @@ TEST(Printing, PageSetupOffersThePrintersOwnPaperWhichMayBeWide) {
         EXPECT_EQ(menu->currentText(), text);
         Q_EMIT menu->activated(menu->currentIndex());
     };
-    User user({[&] { choose(11, queue.Other); }, [&] { choose(3, "102 x 51 mm"); },
-               [] {
-                   EXPECT_EQ(dialogs::item(8)->property("text").toString(), "0,0")
-                       << "a letter's margins fill it";
-                   dialogs::click(1);
-               }});
+    User user(
+        {[&] { choose(11, queue.Other); }, [&] { choose(3, "102 x 51 mm"); }, [] { dialogs::click(1); }});
     program.choose(2, 3);
     const pages::Sheet sheet = pages::setupOf(program.document()).sheet();
     EXPECT_EQ(std::tuple(sheet.width, sheet.height, sheet.turned), std::tuple(288, 144, false));
