@@ -20,7 +20,6 @@ struct DocumentData {
     IntlNames names;
     bool usesSystemFormats = false;
     int recordCount = 0;
-    bool hasWrongOrder = false; // it was opened with a sorted order of more or fewer records than it shows
     uint16_t privileges = AllPrivileges;
     Text password;      // as given; it opens related files too
     Bytes passwordHash; // what it gave, with its salt; empty where that is not known

@@ -12,7 +12,6 @@ Failure withdrawView(Document &document, FileSlot lists) {
     std::vector<Bytes> gone;
     if (!isLeftByUser && !document.may(PrivilegeFullAccess))
         gone = {at::Found, at::Sorted, at::LastRecord, at::SortFields, at::RequestTree};
-    if (OpenFiles::data(document).hasWrongOrder) gone.push_back(at::Sorted);
     for (const Bytes &key : gone)
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());
     return {};

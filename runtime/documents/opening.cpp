@@ -17,7 +17,6 @@
 #include <cassert>
 #include <cerrno>
 #include <functional>
-#include <set>
 
 namespace documents {
 
@@ -90,62 +89,31 @@ Failure checkClosing(DocumentData &data) {
     return {};
 }
 
-// The records that a walk through the sorted order comes to, see keylists.h, from all its keys in turn.
-class SortedCount {
-public:
-    void add(std::string_view key, std::string_view datum) {
-        const std::string_view page = engine::firstElement(key), rest = key.substr(page.size()),
-                               entry = engine::firstElement(rest);
-        if (entry.empty() || entry == at::EndKey) return;
-        const bool isReached = entry.size() > 1 && !m_lost.contains(page);
-        if (entry.size() < rest.size())
-            m_records += isReached;
-        else if (!isReached && !datum.empty())
-            m_lost.emplace(datum);
-    }
-    int records() const { return m_records; }
-
-private:
-    std::set<Bytes, std::less<>> m_lost; // pages below an empty entry; each comes later than the one above it
-    int m_records = 0;
-};
-
-// Of a list that is there, how many keys it has. `each` is told all that lies in it.
-template <class Each> Answer<int> checkList(DocumentData &data, const Bytes &list, Each each) {
-    int count = 0;
-    bool inOrder = true; // else one of the keys has become that of another record
-    Bytes last;
-    FileSlot entries;
-    Found read = DBFindPtr(data.file, list, entries);
-    if (read)
-        read = DBWalk(entries, {}, [&](std::string_view key, std::string_view datum) {
-            each(key, datum);
-            if (engine::firstElement(key).size() != key.size() || key == at::LastKey) return true;
-            inOrder =
-                inOrder && std::string_view(last).substr(std::min<size_t>(1, last.size())) < key.substr(1);
-            last.assign(key);
-            ++count;
-            return true;
-        });
-    if (read.failed() && read.error() != engine::kDamaged) return engineFailure(titleOf(data.path));
-    if (read.failed() || !inOrder) return Failure(Fail::FileDamaged, {}, titleOf(data.path));
-    return read ? Answer<int>(count) : Answer<int>();
-}
-
-// A damaged list would show some of the records as if they were all. Their order can be done without.
+// A damaged list would show some of the records as if they were all.
 Failure checkLists(DocumentData &data) {
-    const auto unused = [](std::string_view, std::string_view) {};
-    const Answer<int> all = checkList(data, at::AllRecords, unused);
-    if (all.failed()) return all.failure();
-    // A file from a program that kept no list of its records has as many as it tells.
-    if ((all ? *all : countRecords(data.file)) != data.recordCount)
-        return Failure(Fail::FileDamaged, {}, titleOf(data.path));
-    const Answer<int> found = checkList(data, at::Found, unused);
-    if (found.failed()) return found.failure();
-    SortedCount sorted;
-    const Answer<int> pages = checkList(data, at::Sorted, std::bind_front(&SortedCount::add, &sorted));
-    data.hasWrongOrder = pages && sorted.records() != found.valueOr(data.recordCount);
-    return pages.failure();
+    const Failure damaged(Fail::FileDamaged, {}, titleOf(data.path));
+    for (const Bytes &list : {at::AllRecords, at::Found, at::Sorted}) {
+        int count = 0;
+        bool inOrder = true; // else one of the keys has become that of another record
+        Bytes last;
+        FileSlot entries;
+        Found read = DBFindPtr(data.file, list, entries);
+        if (read)
+            read = DBWalk(entries, {}, [&](std::string_view key, std::string_view) {
+                if (engine::firstElement(key).size() != key.size() || key == at::LastKey) return true;
+                inOrder = inOrder &&
+                          std::string_view(last).substr(std::min<size_t>(1, last.size())) < key.substr(1);
+                last.assign(key);
+                ++count;
+                return true;
+            });
+        if (read.failed())
+            return read.error() == engine::kDamaged ? damaged : engineFailure(titleOf(data.path));
+        // A file from a program that kept no list of its records has as many as it tells.
+        if (list == at::AllRecords && !read) count = countRecords(data.file);
+        if (!inOrder || (list == at::AllRecords && count != data.recordCount)) return damaged;
+    }
+    return {};
 }
 
 Failure check(DocumentData &data) {

@@ -8,11 +8,9 @@
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/storedrecords.h"
 
-#include <QDateTime>
 #include <QFileInfo>
 
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <ranges>
 
@@ -30,50 +28,9 @@ bool isScriptHearing() {
 }
 
 struct Missing {
-    using Clock = std::chrono::steady_clock;
-    struct Found { // in its place
-        std::string path;
-        qint64 date = 0, size = 0;
-        bool operator==(const Found &) const = default;
-    };
-
     Text title;
-    std::string path;       // where another program has it: it will give it back
-    bool wasAsked = false;  // else a person still may be
-    bool isRefused = false; // it is there, and its password is not given
-    Found found = {};
-    bool hasChanged = false; // since it was needed
-    Clock::time_point next = Clock::now() + pause();
-
-    bool isOver(Document &document, const Bytes &reference) {
-        if (!wasAsked && !isScriptHearing()) return true;
-        const auto begun = Clock::now();
-        if (isRefused || begun < next) return false;
-        const bool isThere =
-            path.empty() ? hasComeBack(document, reference) : engine::check(path) == engine::kOk;
-        const auto ended = Clock::now();
-        constexpr int Share = 100; // a hundredth of the time at most, also where a network folder is gone
-        next = ended + std::max<Clock::duration>(pause(), Share * (ended - begun));
-        return isThere;
-    }
-    // A file that is still being copied would be called damaged: nothing may have written to it for a while.
-    bool hasComeBack(Document &document, const Bytes &reference) {
-        const Found before = std::exchange(found, look(document, reference));
-        const bool isSame = found == before;
-        hasChanged = hasChanged || !isSame;
-        constexpr qint64 Copying = 3000; // milliseconds; where another clock gave the date two looks tell it
-        const bool isWhole = isSame || QDateTime::currentMSecsSinceEpoch() - found.date > Copying;
-        return hasChanged && isWhole && !found.path.empty();
-    }
-    static Found look(Document &document, const Bytes &reference) {
-        const std::string path = placeOfSolution(document, reference).valueOr({});
-        const QFileInfo file(QString::fromStdString(path));
-        return path.empty() ? Found() : Found{path, file.lastModified().toMSecsSinceEpoch(), file.size()};
-    }
-
-private:
-    // Values of thousands of records may ask.
-    std::chrono::milliseconds pause() const { return std::chrono::milliseconds(path.empty() ? 1000 : 200); }
+    bool isBusy = false;   // another program has it
+    bool wasAsked = false; // else a person still may be
 };
 
 // What a file knows of its related files: which are open, and which were looked for in vain.
@@ -171,14 +128,7 @@ Text titleOfReference(Document &document, const Bytes &reference) {
     return name.substr(0, name.rfind('.'));
 }
 
-Missing whyMissing(Document &document, const Bytes &reference, const Failure &failure) {
-    const Missing::Found found = Missing::look(document, reference);
-    const bool isBusy = !found.path.empty() && engine::check(found.path) == engine::kOpenElsewhere;
-    return {titleOfReference(document, reference), isBusy ? found.path : std::string(), !isScriptHearing(),
-            failure.code == Fail::Stopped, found};
-}
-
-// `missing`: why, before anybody was asked. People copy it there, or free it, while they are.
+// `missing`: why, before anybody was asked.
 Answer<Document *> openReferenced(Document &document, const Bytes &reference, Missing &missing) {
     static int depth = 0;
     struct Deeper {
@@ -195,7 +145,7 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference, Mi
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
-    missing = whyMissing(document, reference, failure);
+    missing = {titleOfReference(document, reference), failure.code == Fail::FileLocked, !isScriptHearing()};
     if (path.failed() || failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles ||
         Action::current())
         return failure;
@@ -289,7 +239,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (const auto known = related.open.find(named); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;
     if (const auto missing = related.missing.find(named); missing != related.missing.end()) {
-        if (!missing->second.isOver(document, named)) return {};
+        if (missing->second.wasAsked || isScriptHearing()) return {};
         related.missing.erase(missing);
     }
 
@@ -342,8 +292,9 @@ Failure missingFile(Document &document, const Bytes &key) {
     const Answer<Relationship> through = relationship(document, key);
     const auto &all = document.state<Related>().missing;
     const auto known = through ? all.find(through->file) : all.end();
-    const bool isBusy = known != all.end() && !known->second.path.empty();
-    return {isBusy ? Fail::FileLocked : Fail::NoFile, {key, {}}, relatedTitle(document, key)};
+    return {known != all.end() && known->second.isBusy ? Fail::FileLocked : Fail::NoFile,
+            {key, {}},
+            relatedTitle(document, key)};
 }
 
 bool askForMissing() {

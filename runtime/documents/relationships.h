@@ -27,8 +27,8 @@ Answer<Bytes> addRelationship(Document &document, const Relationship &relationsh
 Failure writeRelationship(Document &document, const Relationship &relationship);
 
 // The file on its other side; the document itself for an empty key. `open` false: absent unless it is open
-// already, as painting needs it. A file that is not found is asked for, once, unless an Action is going on;
-// absent when the user gives none. While another program has it it is absent too, and opens once it is free.
+// already, as painting needs it. A file that is not found, or that another program has, is asked for, once,
+// unless an Action is going on; absent when the user gives none, until it or the solution is opened again.
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
 // Of a relationship that was read before: quicker for whoever asks for many values.
 Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open = true);

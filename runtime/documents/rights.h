@@ -44,8 +44,7 @@ Access layoutAccess(Document &document, const Bytes &layout);
 Text groupNames(Document &document); // by lines
 // The records found, their order and the requests outlast the closing of a file, and tell of values. Who has
 // no full access and comes with another password than the last one begins in `lists` with all records,
-// unsorted and from the first one. An order that the file was opened with goes, too, if it holds more or
-// fewer records than are shown.
+// unsorted and from the first one.
 Failure withdrawView(Document &document, FileSlot lists);
 // Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
 // the file.
