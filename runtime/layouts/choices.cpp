@@ -6,8 +6,6 @@
 #include "runtime/records/matches.h"
 
 #include <algorithm>
-#include <set>
-#include <unordered_map>
 #include <unordered_set>
 
 namespace layouts {
@@ -47,63 +45,6 @@ struct Listed {
     Bytes place; // by the list's order: an entry of the index that this follows
 };
 
-// Those of the last long list, until their records change: people enter the same field again and again.
-class KnownChoices : Observer {
-public:
-    struct Origin {
-        int document = 0, source = 0; // the file that shows them, and that of their records
-        CatalogKey ordered, first, second;
-        bool operator==(const Origin &) const = default;
-    };
-
-    void begin(const Origin &origin) {
-        if (!(origin == m_origin)) forget();
-        m_origin = origin;
-    }
-    const Listed *find(const IndexedText &text) const {
-        const auto found = m_all.find(text.entry);
-        const bool holds =
-            found != m_all.end() && found->second.first == text.record && !m_outdated.contains(text.record);
-        return holds ? &found->second.second : nullptr;
-    }
-    void keep(const IndexedText &text, const Listed &listed) {
-        m_all.insert_or_assign(text.entry, std::pair(text.record, listed));
-    }
-    void end(size_t count) {     // so many are there now
-        if (!m_outdated.empty()) // also entries that the index has no more, or not yet
-            std::erase_if(m_all, [&](const auto &each) { return m_outdated.contains(each.second.first); });
-        m_outdated.clear();
-        if (m_all.size() > 2 * count) forget();
-    }
-
-private:
-    void forget() {
-        m_origin = {};
-        m_all.clear();
-        m_outdated.clear();
-    }
-    void opened(Document &) override { forget(); }
-    void closing(Document &) override { forget(); }
-    void changed(const std::vector<Change> &changes) override {
-        if (m_all.empty()) return;
-        for (const Change &change : changes) {
-            if (change.kind == Change::Items || change.kind == Change::TakenBack) return forget();
-            if (change.document == m_origin.source) m_outdated.insert(change.key);
-        }
-    }
-
-    Origin m_origin;
-    std::unordered_map<Bytes, std::pair<Bytes, Listed>> m_all; // by the index's entries: record, choice
-    std::set<Bytes> m_outdated;                                // records
-};
-
-// Whether the record alone says what the field holds.
-bool isData(Document &source, const Bytes &field) {
-    FieldDefinition definition;
-    return field.empty() ||
-           (GetFieldDefinition(source, field, definition) && definition.storageKind == FieldDefinition::Data);
-}
-
 DataType typeOf(Document &source, const Bytes &field) {
     FieldDefinition definition;
     GetFieldDefinition(source, field, definition);
@@ -112,20 +53,12 @@ DataType typeOf(Document &source, const Bytes &field) {
 
 // What is offered for values of an index, in their order.
 std::vector<Listed> listedFor(Document &document, Document &source, const ValueList &list,
-                              const CatalogKey &ordered, const std::vector<IndexedText> &texts,
-                              KnownChoices &known) {
+                              const CatalogKey &ordered, const std::vector<IndexedText> &texts) {
     const bool bySecond = ordered == list.second;
     const DataType type = typeOf(source, ordered.field);
     std::vector<Listed> all;
     RecordCursor cursor(source, AllRecords);
-    const bool keeps = texts.size() > MostListed && list.second.relationship.empty() &&
-                       isData(source, list.field.field) && isData(source, list.second.field);
-    if (keeps) known.begin({document.id(), source.id(), ordered, list.field, list.second});
     for (const IndexedText &text : texts) {
-        if (const Listed *before = keeps ? known.find(text) : nullptr) {
-            all.push_back(*before);
-            continue;
-        }
         cursor.place(text.record);
         int repetition = 1;
         const FieldValue value{type, {textOf(source, ordered.field, text, &repetition), {}, {}}, 0, &source};
@@ -143,10 +76,8 @@ std::vector<Listed> listedFor(Document &document, Document &source, const ValueL
                 one.place = other ? indexEntry(*other, other->type) : Bytes();
             }
         }
-        if (keeps) known.keep(text, one);
         all.push_back(std::move(one));
     }
-    if (keeps) known.end(texts.size());
     return all;
 }
 
@@ -156,8 +87,7 @@ Answer<std::vector<Listed>> storedChoices(Document &document, Document &source, 
     const Answer<std::vector<IndexedText>> texts = indexedTexts(source, ordered.field, false, most);
     if (texts.failed() && texts.failure().code != Fail::CannotBeIndexed) return texts.failure();
     if (!texts) return {};
-    static KnownChoices known;
-    return listedFor(document, source, list, ordered, *texts, known);
+    return listedFor(document, source, list, ordered, *texts);
 }
 
 // In the order of second values stands one record for each of these: other values join it that have the same
@@ -177,8 +107,7 @@ Answer<std::vector<Listed>> withOthers(Document &document, Document &source, con
     }
     std::erase_if(*texts, [&](const IndexedText &text) { return present.contains(text.entry); });
     texts->resize(std::min(texts->size(), most - std::min(most, all.size())));
-    static KnownChoices known;
-    for (Listed &one : listedFor(document, source, list, list.field, *texts, known))
+    for (Listed &one : listedFor(document, source, list, list.field, *texts))
         all.push_back(std::move(one));
     std::ranges::stable_sort(all, {}, [](const Listed &one) {
         return std::string_view(one.place).substr(std::min<size_t>(1, one.place.size()));

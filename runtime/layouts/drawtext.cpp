@@ -214,38 +214,6 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     });
 }
 
-// How far a text can go on at its left and right, in points: to the next object, or to the edge of the shape
-// or the portal's row that it stands in.
-static std::pair<int, int> roomBeside(const Layout &layout, int index, bool printing) {
-    constexpr int Touching = 3; // lines below a text, say, or the row below it: no letters are hidden there
-    const Rect16 &own = layout.objects[size_t(index)].rect;
-    int left = own.left, right = INT16_MAX - own.right;
-    for (size_t i = 0; i < layout.objects.size(); ++i) {
-        const LaidObject &other = layout.objects[i];
-        const Rect16 &rect = other.rect;
-        if (int(i) == index || rect.top >= own.bottom - Touching || rect.bottom <= own.top + Touching)
-            continue;
-        if (other.kind == LayoutObject::GroupBegin || other.kind == LayoutObject::GroupEnd) continue;
-        if (printing && other.options & NotPrinted) continue;
-        if (rect.left <= own.left && rect.right >= own.right) {
-            if (rect.top > own.top || rect.bottom < own.bottom) continue; // a line, or what it just touches
-            const Rect16 around =
-                other.kind == LayoutObject::Portal ? portalRows(layout, int(i)).first : rect;
-            left = std::min(left, own.left - around.left);
-            right = std::min(right, around.right - own.right);
-            continue;
-        }
-        // Two texts may go on towards each other.
-        const bool merges = other.kind == LayoutObject::TextObject && other.textFlags & Merges;
-        const int alignment = alignmentOf(other.data.field.text);
-        const bool toLeft = merges && (alignment == JustRight || alignment == JustCentre),
-                   toRight = merges && alignment != JustRight;
-        if (rect.right > own.right) right = std::min(right, (rect.left - own.right) / (toLeft ? 2 : 1));
-        if (rect.left < own.left) left = std::min(left, (own.left - rect.right) / (toRight ? 2 : 1));
-    }
-    return {std::max(0, left), std::max(0, right)};
-}
-
 // Values may be longer than what stands for them where the layout is drawn. Without room for another line
 // their box goes on at its side, but not off the paper: a number must not be cut there.
 Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &box,
@@ -260,9 +228,7 @@ Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &b
         if (o.base->document()) keepBreaks(*o.base->document(), asTyped);
         if (asTyped.textFlags & Wraps) return box;
     }
-    auto [left, right] = roomBeside(m_layout, o.index, m_settings.printing);
-    left = std::min(more, toUnits(left, m_settings.zoom));
-    right = std::min(more, toUnits(right, m_settings.zoom));
+    int left = more, right = more;
     if (m_settings.printing) {
         left = std::clamp(box.left - m_seen.left(), 0, left);
         right = std::clamp(m_seen.right() - box.right, 0, right);
