@@ -1,6 +1,5 @@
 #include "platform/toolbox/windows.h"
 
-#include "platform/keys/keys.h"
 #include "platform/toolbox/texts.h"
 
 #include <QAction>
@@ -116,8 +115,7 @@ protected:
         static const QList<int> modifierKeys{Qt::Key_Shift, Qt::Key_Control, Qt::Key_Meta,
                                              Qt::Key_Alt,   Qt::Key_AltGr,   Qt::Key_CapsLock};
         if (modifierKeys.contains(event->key())) return;
-        KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier),
-                     keys::isRepeat(*event)};
+        KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
         // With the Super key it is a command, if a missing one, and no character.
         const Text text = event->modifiers() & Qt::MetaModifier ? Text() : toText(event->text());
         if (text.size() > 1) return typeEach(text, event->modifiers());
@@ -187,70 +185,8 @@ void Window::State::updateSoon() {
     });
 }
 
-// ---- Leaving a window for another
-
 static bool isPalette(const Window *w) {
     return w->kind() == WindowKind::Palette || w->kind() == WindowKind::FloatingPalette;
-}
-
-// Whether the area's front window lets another one, or any other, come before it.
-static bool mayLeave(QMdiArea *area, const Window *next = nullptr) {
-    const auto front = std::find_if(windows.begin(), windows.end(), [&](const Window *w) {
-        return w->frame() && w->frame() == area->activeSubWindow();
-    });
-    if (front == windows.end() || *front == next || !(*front)->leaving) return true;
-    static bool asking = false;
-    if (asking) return false; // its question is still open
-    asking = true;
-    const std::function<bool()> ask = (*front)->leaving; // which may end the window
-    const bool agreed = ask();
-    asking = false;
-    return agreed && (!next || std::count(windows.begin(), windows.end(), next) > 0);
-}
-
-// Sees clicks and keys before they move the focus, and with it the front.
-class LeavingGuard : public QObject {
-public:
-    using QObject::QObject;
-
-protected:
-    bool eventFilter(QObject *receiver, QEvent *event) override {
-        const bool press =
-            event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
-        if ((!press && event->type() != QEvent::KeyPress) || !receiver->isWindowType() || isPolling())
-            return false;
-        for (QWidget *top : QApplication::topLevelWidgets()) {
-            if (top->windowHandle() != receiver) continue;
-            return press ? refuses(top->childAt(static_cast<QMouseEvent *>(event)->position().toPoint()))
-                         : refuses(*static_cast<QKeyEvent *>(event));
-        }
-        return false;
-    }
-
-private:
-    static bool refuses(QWidget *clicked) {
-        for (const Window *w : windows) {
-            auto *sub = qobject_cast<QMdiSubWindow *>(w->frame());
-            if (!sub || isPalette(w) || !clicked || !(sub == clicked || sub->isAncestorOf(clicked))) continue;
-            return !mayLeave(sub->mdiArea(), w);
-        }
-        return false;
-    }
-    // Ctrl+Tab goes through the windows of an area.
-    static bool refuses(const QKeyEvent &key) {
-        const bool walks = (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) &&
-                           key.modifiers() & Qt::ControlModifier;
-        for (QWidget *at = walks ? QApplication::focusWidget() : nullptr; at; at = at->parentWidget())
-            if (auto *sub = qobject_cast<QMdiSubWindow *>(at)) return !mayLeave(sub->mdiArea());
-        return false;
-    }
-};
-
-static void guardLeaving() {
-    static QPointer<LeavingGuard> guard; // one for each application, of which tests may have several
-    if (guard) return;
-    guard = new LeavingGuard(qApp);
-    qApp->installEventFilter(guard);
 }
 
 Window::Window(WindowKind kind, QWidget *parent, const QString &title)
@@ -260,7 +196,6 @@ Window::Window(WindowKind kind, QWidget *parent, const QString &title)
     d->frame = d->inside.data();
     windows.insert(windows.begin(), this);
     if (area) {
-        guardLeaving();
         QMdiSubWindow *sub = area->addSubWindow(d->inside);
         d->frame = sub;
         sub->setAttribute(Qt::WA_DeleteOnClose, false);
@@ -310,15 +245,13 @@ bool Window::isVisible() const {
     return d->frame && d->frame->isVisible() && !d->frame->isMinimized();
 }
 
-bool Window::select() {
+void Window::select() {
     auto *sub = qobject_cast<QMdiSubWindow *>(d->frame.data());
-    if (sub && !isPalette(this) && !mayLeave(sub->mdiArea(), this)) return false;
     d->toFront();
     d->frame->raise();
     if (sub) sub->mdiArea()->setActiveSubWindow(sub);
     // What is being edited inside it has the keys already.
     if (!d->inside->isAncestorOf(d->inside->window()->focusWidget())) d->inside->setFocus();
-    return true;
 }
 
 Point16 Window::mouse() {

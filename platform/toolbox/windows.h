@@ -24,7 +24,6 @@ struct KeyPress {
     char character = 0; // in the internal character set, 0 for none
     int modifiers = 0;
     bool keypad = false;
-    bool repeats = false; // it is held down
 };
 
 class Window {
@@ -42,8 +41,7 @@ public:
     void show();
     void hide();
     bool isVisible() const; // shown and not minimised
-    // Brings it to the front and gives it the keys. False when the window in front refuses to be left.
-    bool select();
+    void select();          // brings it to the front and gives it the keys
 
     Point16 mouse(); // in the port's present coordinates
     QPoint toScreen(Point16 local);
@@ -62,9 +60,6 @@ public:
     std::function<void(int distance, int modifiers)> wheel; // each whole notch: 120 away, -120 towards
     std::function<bool(const KeyPress &)> keyDown;          // false: not for this window
     std::function<void(bool active)> activated;
-    // Asked before another window comes in front of this one, by a click, a key or select(); not for
-    // palettes. False keeps this one there, and the click or key goes nowhere.
-    std::function<bool()> leaving;
     std::function<void()> resized;
     std::function<bool()> closing; // false keeps it open; else it is hidden, its owner deletes it
 

@@ -427,36 +427,6 @@ TEST_F(Windows, AScrollBarAsksAndItsThumbActsOnRelease) {
     EXPECT_EQ(bar.value(), 9000);
 }
 
-TEST_F(Windows, AWindowMayRefuseToBeLeft) {
-    Window edited(WindowKind::Document, area), other(WindowKind::Document, area);
-    int clicks = 0, asked = 0;
-    bool agrees = false;
-    other.mouseDown = [&](const MousePress &) { ++clicks; };
-    for (Window *window : {&other, &edited}) {
-        window->show();
-        window->frame()->setGeometry(window == &edited ? 0 : 250, 0, 240, 200);
-    }
-    EXPECT_TRUE(edited.select());
-    edited.leaving = [&] { return ++asked, agrees; };
-    const auto click = [&] {
-        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {},
-                          other.widget()->mapTo(&frame, QPoint(20, 20)));
-        pumpEvents();
-    };
-    click();
-    EXPECT_EQ(area->activeSubWindow(), edited.frame());
-    EXPECT_EQ(clicks, 0);
-    EXPECT_FALSE(other.select());
-    QTest::keyClick(frame.windowHandle(), Qt::Key_Tab, Qt::ControlModifier);
-    EXPECT_EQ(area->activeSubWindow(), edited.frame());
-    EXPECT_EQ(asked, 3);
-    agrees = true;
-    click();
-    EXPECT_EQ(area->activeSubWindow(), other.frame());
-    EXPECT_EQ(clicks, 1);
-    EXPECT_EQ(FrontWindow(), &other);
-}
-
 TEST_F(Windows, WaitingLeavesTheProcessorAlone) {
     Window window(WindowKind::Document, area);
     window.show();

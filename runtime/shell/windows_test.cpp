@@ -407,7 +407,7 @@ TEST(Windows, ASliderHeldDownAsksOnceAboutARefusedValue) {
     EXPECT_EQ(program.window().cursor().number(), 1);
 }
 
-TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
+TEST(Windows, APressIntoAnotherOneOnlyBringsItToTheFront) {
     Program program(Rentals);
     DocumentWindow &rentals =
         showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
@@ -434,109 +434,7 @@ TEST(Windows, APressIntoAnotherOneGoesNowhereWhenAValueIsRefused) {
     program.type("Bea");
     press(rentals.window().widget(), {60, 20});
     EXPECT_EQ(frontWindow(), &rentals);
-    EXPECT_NE(ActiveEdit::host(), &people);
-}
-
-TEST(Windows, APressIntoTheRecordNumberOfAnotherOneTakesTheKeysThere) {
-    Program program(Rentals);
-    DocumentWindow &rentals =
-        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key), false);
-    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
-    QMainWindow &frame = program.shell().frame();
-    const auto press = [&](QWidget *at) {
-        const QPoint point = at->mapTo(&frame, at->rect().center());
-        QTest::mouseMove(frame.windowHandle(), point);
-        QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, point);
-        program.settle();
-    };
-    auto *number = frameOf(rentals)->findChild<QWidget *>("item12");
-    DocumentWindow &people = *frontWindow();
-    ASSERT_NE(&people, &rentals);
-    press(number);
-    EXPECT_EQ(frontWindow(), &rentals);
-    EXPECT_EQ(program.keys(), number);
-    press(frameOf(people)->findChild<QWidget *>("item14"));
-    EXPECT_EQ(frontWindow(), &people);
-    EXPECT_EQ(program.keys(), people.window().widget()) << "an arrow takes none";
-}
-
-TEST(Windows, APressIntoAnotherOneReachesOnlyTheRowThatWasSeenThere) {
-    std::string source = Rentals;
-    source.insert(source.find("1 | Rossa"), "1 | Gialla\n  1 | Verde\n  ");
-    Program program(source.c_str());
-    DocumentWindow &people = program.window();
-    const int bike = program.object("Noleggi::Bici");
-    DocumentWindow &rentals =
-        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key));
-    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
-    QMainWindow &frame = program.shell().frame();
-    const auto inRow = [&](int row) {
-        const Rect16 box = people.placeOf({bike, row, 1});
-        return people.window().widget()->mapTo(&frame, QPoint(box.left + 5, box.top + 5));
-    };
-    QTimer letGo; // a press in a text waits for the button to be up
-    QObject::connect(&letGo, &QTimer::timeout,
-                     [&] { QTest::mouseRelease(frame.windowHandle(), Qt::LeftButton, {}, inRow(2)); });
-    letGo.start(20);
-    const struct {
-        const char *field, *typed;
-        bool twice;
-        const char *entered; // by a click into the second row; none: it has got another record
-    } cases[] = {{"Bici", "Blu", false, "Verde"},
-                 {"Cliente", "2", false, "no text"},
-                 {"Cliente", "1", false, "no text"},
-                 {"Cliente", "2", true, "no text"}};
-    for (const auto &each : cases) {
-        SCOPED_TRACE(std::string(each.field) + ' ' + each.typed + (each.twice ? " twice" : ""));
-        showDocument(rentals.document());
-        program.click(each.field);
-        program.key(Qt::Key_A, Qt::ControlModifier);
-        program.type(each.typed);
-        if (each.twice)
-            QTest::mouseDClick(frame.windowHandle(), Qt::LeftButton, {}, inRow(2));
-        else
-            QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, inRow(2));
-        program.settle();
-        EXPECT_EQ(frontWindow(), &people);
-        EXPECT_EQ(program.edited(), each.entered);
-    }
-    QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, inRow(2));
-    program.settle();
-    EXPECT_EQ(program.edited(), "Rossa") << "now it is seen there";
-}
-
-TEST(Windows, AClickBesideAnOpenMenuReachesAnotherOneToo) {
-    std::string source = Rentals;
-    source.insert(source.find("field Bici text"), "  check at commit = Nome = \"Anna\"\n");
-    Program program(source.c_str());
-    DocumentWindow &people = program.window();
-    DocumentWindow &rentals =
-        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key));
-    program.shell().frame().resize(700, 600); // a menu passes clicks on to what is on the screen
-    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
-    const Rect16 box = rentals.placeOf({program.object("Bici"), 1, 1});
-    for (const bool isAsked : {false, true}) {
-        SCOPED_TRACE(isAsked);
-        showDocument(people.document());
-        program.click("Nome");
-        program.type(isAsked ? "x" : "");
-        QTimer::singleShot(90, [&] {
-            QWidget *menu = QApplication::activePopupWidget();
-            const QPoint at = rentals.window().widget()->mapToGlobal(QPoint(box.left + 5, box.top + 5));
-            for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-                QMouseEvent mouse(type, menu->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
-                QApplication::sendEvent(menu, &mouse);
-            }
-        });
-        std::vector<std::function<void()>> answers;
-        if (isAsked) answers.push_back([] { dialogs::click(1); });
-        User user(answers);
-        program.key(Qt::Key_Tab);
-        EXPECT_TRUE(QTest::qWaitFor([&] { return user.doings.empty(); }));
-        program.settle();
-        EXPECT_EQ(frontWindow(), &rentals);
-        EXPECT_EQ(program.edited(), isAsked ? "no text" : "Rossa") << "the alert takes the release away";
-    }
+    EXPECT_FALSE(ActiveEdit::isActive());
 }
 
 TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
@@ -602,34 +500,9 @@ TEST(Windows, ShowWhatStandsInThemAlsoOneAboveTheOther) {
     EXPECT_TRUE(isRight());
 }
 
-TEST(Windows, StayMinimizedWhileTheScriptGoesOn) {
-    Program program(R"(
-field Nome text
-layout Scheda
-  body 100
-    field Nome 10 10 200 18
-record
-script Riduci
-  window minimise
-  perform Scrivi
-  set Nome = Nome & " e Bea"
-script Scrivi
-  set Nome = "Ada"
-script Mostra
-  window minimise
-  window restore
-script Aspetta
-  window minimise
-  pause
-  perform Lavora in Altra.TB3
-  set Nome = "Carla"
-file Altra.TB3
-layout Scheda
-  body 100
-script Lavora
-  beep
-file Prova.TB3
-)");
+TEST(Windows, StayMinimizedBehindTheLastStep) {
+    Program program("field Nome text\nrecord\nscript Riduci\n  set Nome = \"Ada\"\n  window minimise\n"
+                    "script Mostra\n  window restore\n");
     program.choose(Do::TileWindows.menu, Do::TileWindows.item);
     DocumentWindow &window = program.window();
     const auto run = [&](const char *script) {
@@ -641,13 +514,7 @@ file Prova.TB3
     EXPECT_TRUE(frameOf(window)->isMinimized());
     run("Mostra");
     EXPECT_EQ(frontWindow(), &window);
-    EXPECT_EQ(program.value("Nome"), "Ada e Bea");
-    run("Aspetta");
-    EXPECT_FALSE(frameOf(window)->isMinimized()) << "the person goes on there";
-    scripts::resume();
-    scripts::runToEnd();
-    EXPECT_EQ(program.value("Nome"), "Carla");
-    EXPECT_EQ(frontWindow(), &window);
+    EXPECT_EQ(program.value("Nome"), "Ada");
 }
 
 // Behind tabs there is nothing to minimise: the person is to be where they were before.

@@ -6,7 +6,6 @@
 #include "runtime/windows/unseen.h"
 #include "runtime/windows/view.h"
 
-#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QFileInfo>
@@ -129,41 +128,34 @@ struct Frame::State : Observer {
         View *front = this->front();
         if (front) front->staysBehind = false;
         showFrontTitle();
-        // Else the first box beside its contents would have the keys. One that was pressed keeps them.
+        // Else the first box beside its contents would have the keys.
         const int id = front ? front->document().id() : shown;
-        const auto *box = qobject_cast<QAbstractSpinBox *>(QApplication::focusWidget());
-        const bool isPressed = box && box->underMouse() && QApplication::mouseButtons();
-        if (std::exchange(shown, id) != id && !isPressed) front->window().widget()->setFocus();
+        if (std::exchange(shown, id) != id) front->window().widget()->setFocus();
         // What is typed elsewhere has to be accepted first. Asked later: the area is still about to change.
         if (front && ActiveEdit::isActive() && ActiveEdit::host() != front)
             startSoon(&frame, [this] { leaveOther(); });
         if (frame.windowChanged) frame.windowChanged();
     }
 
-    // A press into another window than the one with the edit. True: it goes nowhere, because the edit refuses
-    // to be left, because its release went to a question, or because what was stored has brought another
-    // record there than the one that was seen.
+    // A press into another file's window only brings it to the front, and not even that when the edit refuses
+    // to be left. True: it goes nowhere.
     bool keepsPress(const QMouseEvent &press) {
         const QPointer<QWidget> pressed = frame.childAt(press.position().toPoint());
-        if (!pressed || !ActiveEdit::isActive() || isOccupied() || dialogs::isDialogUp() || isScriptRunning())
-            return false;
-        const auto isIn = [&](const auto &each) {
-            return each.second->subWindow()->isAncestorOf(pressed) || each.second->subWindow() == pressed;
-        };
-        const auto wanted = std::ranges::find_if(views, isIn);
-        if (wanted == views.end() || wanted->second.get() == ActiveEdit::host() ||
-            !wanted->second->subWindow()->isEnabled())
-            return false;
+        if (!pressed || isOccupied() || dialogs::isDialogUp() || isScriptRunning()) return false;
+        const auto wanted = std::ranges::find_if(views, [&](const auto &each) {
+            const QMdiSubWindow *window = each.second->subWindow();
+            return window == pressed || window->isAncestorOf(pressed);
+        });
+        if (wanted == views.end() || wanted->second.get() == front()) return false;
+        const QMdiSubWindow *window = wanted->second->subWindow();
+        if (!window->isEnabled() || window->isMinimized()) return false;
         const int id = wanted->first;
-        const QPoint at = press.globalPosition().toPoint();
-        const std::optional<Met> seen = wanted->second->metAt(pressed, at);
-        wasAsked = false; // the button tells nothing: it is up in a click that an open menu passes on
         if (!ActiveEdit::leave()) return true;
         const auto found = views.find(id);
         if (found == views.end()) return true;
-        if (!wasAsked && found->second->metAt(pressed, at) == seen) return false;
         found->second->toFront();
-        return true;
+        // Its title can be dragged at once, unless a question has got the release.
+        return pressed != window || !QApplication::mouseButtons();
     }
 
     void leaveMenuBar() {
@@ -201,8 +193,7 @@ struct Frame::State : Observer {
     const bool kiosk;
     QMdiArea *area;
     std::map<int, std::unique_ptr<View>> views;
-    bool wasAsked = false; // a dialog has come up since the last press
-    int shown = 0;         // the file that was in front last
+    int shown = 0; // the file that was in front last
     QTimer timer;
 };
 
@@ -299,7 +290,6 @@ void Frame::idleNow() {
 // Ctrl+Tab goes from window to window, but not away from a script that waits. In a text it is a character:
 // Tab alone leaves the field.
 bool Frame::eventFilter(QObject *object, QEvent *event) {
-    if (event->type() == QEvent::WindowBlocked && object == windowHandle()) d->wasAsked = true;
     if (Clicks::one().swallows(*object, *event)) return true;
     // The frame's own window sees a press before it moves the focus, and with it the front.
     if (event->type() == QEvent::MouseButtonPress && object == windowHandle() &&

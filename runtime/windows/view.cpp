@@ -227,7 +227,7 @@ void View::showLayouts() {
 
 bool View::leave(Leave how) {
     if (m_content && !content()->leave()) return false;
-    return ActiveEdit::host() != this || ActiveEdit::leave(how);
+    return (ActiveEdit::isActive() && ActiveEdit::host() != this) || ActiveEdit::leave(how);
 }
 
 bool View::goToLayout(const Bytes &key) {
@@ -262,7 +262,6 @@ bool View::setMode(WindowMode mode) {
         adoptLayout(std::move(*drawn));
     if (mode == Find) m_requests.goTo(1);
     makeContent();
-    freeTools();
     if (turns) { // a page begins at its top, and the records stand where they did
         setExtent();
         const Place now = scrolled(), place = mode == Preview ? Place() : m_beforePreview;
@@ -284,9 +283,7 @@ bool View::goToRecord(int number) {
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
-    if (field.object < 0) return true;
-    ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
-    ActiveEdit::keepListClosed();
+    if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
     return true;
 }
 
@@ -382,14 +379,6 @@ void View::toFront() {
     m_window->select();
 }
 
-std::optional<Met> View::metAt(const QWidget *pressed, const QPoint &onScreen) {
-    if (pressed != widget()) return {};
-    const Quiet quiet;
-    Met met = content()->metAt(m_window->fromScreen(onScreen));
-    if (met.record.empty()) met.record = cursor().record();
-    return met;
-}
-
 void View::idle() {
     if (std::exchange(m_menuOutdated, false)) showLayouts();
     if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's
@@ -443,22 +432,12 @@ void View::fetchMissed() {
     refresh();
 }
 
-// What a file's window may cover. As the program starts, the desktop may still be about to make its window as
-// large as the screen.
-QRect View::room(const QRect &wanted) const {
-    const QRect now = m_sub->mdiArea()->viewport()->rect();
-    if (!m_frame.isMaximized()) return now;
-    QRect most(QPoint(), m_frame.screen()->availableSize() - (m_frame.size() - now.size()));
-    // From a larger screen: nobody knows yet how high the desktop's title is here.
-    if (!most.contains(wanted)) most.setHeight(most.height() - m_frame.titleHeight());
-    return now | most;
-}
-
 // Files beside each other come back where they were; behind tabs they fill the frame.
 void View::showAtPlace(bool alone) {
     QMdiArea &area = *m_sub->mdiArea();
     const WindowStateRecord state = windowState(m_document);
-    const QRect wanted = toQRect(state.window), all = room(wanted), kept = wanted & all;
+    // As the program starts, the desktop may still be about to make its window as large as the screen.
+    const QRect all(QPoint(), m_frame.screen()->availableSize()), kept = toQRect(state.window) & all;
     const bool placed = !m_frame.isKiosk() && !(state.flags & Maximized) && kept.width() > all.width() / 4 &&
                         kept.height() > all.height() / 4;
     if (alone && placed) area.setViewMode(QMdiArea::SubWindowView);
@@ -472,8 +451,7 @@ void View::rememberPlace() {
     WindowStateRecord state = windowState(m_document);
     const WindowStateRecord before = state;
     const bool fills = m_sub->mdiArea()->viewMode() == QMdiArea::TabbedView || m_sub->isMaximized();
-    state.flags = (state.flags & ~(StatusAreaShown | Maximized)) |
-                  (m_lockedStatus.value_or(statusAreaShown()) ? StatusAreaShown : 0) |
+    state.flags = (state.flags & ~(StatusAreaShown | Maximized)) | (statusAreaShown() ? StatusAreaShown : 0) |
                   (fills ? Maximized : 0);
     if (!fills && !m_sub->isMinimized()) state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());

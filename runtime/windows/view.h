@@ -25,8 +25,6 @@ public:
     void fileOpened() { m_relatedChanged = true; }
     void fileClosed();
     void toFront();
-    // With a form's record, too. None beside its content.
-    std::optional<Met> metAt(const QWidget *pressed, const QPoint &onScreen);
     void idle();
     void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
@@ -73,6 +71,7 @@ public:
     void showStatusArea(bool show) override;
     void lockZoom(bool lock) override;
     void lockStatusArea(bool lock) override;
+    // For who uses the solution: the drawing tools lie there.
     bool isStatusAreaLocked() override { return m_isStatusLocked && m_mode != LayoutMode; }
     bool textRulerShown() override { return m_layout.header.flags & ShowsRuler; }
     void showTextRuler(bool show) override;
@@ -89,7 +88,6 @@ public:
     void showPaused(std::function<void()> goOn, std::function<void()> cancel) override;
 
 private:
-    QRect room(const QRect &wanted) const;
     bool leave(Leave how = Leave::Record); // what is edited in this window
 
     void buildControls();
@@ -100,7 +98,6 @@ private:
     std::shared_ptr<ContentHandler> content() { return m_content; }
     void showLayouts();
     void showStatus();
-    void freeTools();
     void followText(); // soon, in the ruler
     void setExtent();
     void arrived(); // on another record
@@ -130,7 +127,6 @@ private:
 
     WindowMode m_mode = Browse;
     bool m_isZoomLocked = false, m_isStatusLocked = false;
-    std::optional<bool> m_lockedStatus; // while a layout is drawn: whether the area was shown before
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Place m_beforePreview; // how far the records were scrolled
     Layout m_layout;

@@ -114,7 +114,6 @@ void View::lockZoom(bool lock) {
 
 void View::lockStatusArea(bool lock) {
     m_isStatusLocked = lock;
-    m_lockedStatus.reset();
     showStatus();
 }
 
@@ -123,17 +122,6 @@ void View::showStatusArea(bool show) {
     if (!show && keys && m_status->isAncestorOf(keys)) m_window->widget()->setFocus();
     m_status->setVisible(show);
     showStatus();
-}
-
-// The drawing tools lie in the status area: a lock, which is meant for who uses the solution, does not hold
-// while a layout is drawn.
-void View::freeTools() {
-    if (m_isStatusLocked && m_mode == LayoutMode) {
-        m_lockedStatus = statusAreaShown();
-        showStatusArea(true);
-    } else if (const std::optional<bool> before = std::exchange(m_lockedStatus, {})) {
-        showStatusArea(*before);
-    }
 }
 
 // For the next time that this layout is shown; where it cannot be written it holds for now.
