@@ -2,7 +2,6 @@
 
 #include "platform/toolbox/colours.h"
 #include "platform/toolbox/fonts.h"
-#include "runtime/fields/rows.h"
 
 #include <QWidget>
 #include <map>
@@ -148,8 +147,7 @@ Failure perform(Command command, CommandCall &call) {
     }
     const CommandRow &row = *findCommand(command);
     if (call.item == 0) call.item = command.item;
-    if (row.leave && ActiveEdit::isActive() && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;
-    if (row.leave == Leave::Record && call.window) leaveKeptRow(*call.window);
+    if (row.leave && !ActiveEdit::leave(*row.leave)) return Fail::Stopped;
     return row.run(call);
 }
 

@@ -1,7 +1,6 @@
 // Choosing which records a window shows: finding, omitting, showing all.
 #include "runtime/commands/requests.h"
 #include "runtime/documents/scripts.h"
-#include "runtime/fields/rows.h"
 #include "runtime/records/finding.h"
 
 namespace commands {
@@ -94,7 +93,6 @@ Failure performFind(CommandCall &call) {
     Document &document = window.document();
     const FieldPlace place = placeIn(window);
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    leaveKeptRow(window);
     if (document.recordCount() == 0) {
         dialogs::noteError(Fail::NothingFound); // people see it
         return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;

@@ -2,7 +2,6 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/replace.h"
 #include "runtime/commands/requests.h"
-#include "runtime/fields/rows.h"
 
 namespace commands {
 namespace {
@@ -202,7 +201,6 @@ Failure deleteAll(CommandCall &call) {
     const Text count = std::to_string(RecordCursor(document, list).count());
     if (call.ask && !agrees(window, found ? AskFound : AskAll, {count})) return Fail::Stopped;
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    leaveKeptRow(window);
     Deleted deleted;
     Failure failure;
     do {

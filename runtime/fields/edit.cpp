@@ -547,8 +547,6 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     // What is clicked stays below the mouse until that is up.
     if (!press) scrollToField();
     startEditing(press);
-    // A button that adds a record or a row is soon pressed again.
-    if (dialogs::isStepRunning() && (isNewRow(e.record()) || isNewRecord(host.cursor()))) keepListClosed();
     if (press && e.host == &host && e.place == place) host.scrollTo(host.placeOf(place));
     host.redraw(host.area());
     return true;
@@ -579,6 +577,7 @@ bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
 }
 
 bool ActiveEdit::leave(Leave how) {
+    if (how == Leave::Record) leaveKeptRow();
     if (!isActive()) return true;
     closeList();
     if (!storeTyped()) return false;

@@ -30,13 +30,13 @@ struct Edit : LiveField {
     std::vector<Open> records; // of the window, then the related one that holds the field
     Kind kind = Nothing;
     FieldPlace place;
-    uint32_t usedAt = 0;    // when a person has clicked there or typed last; 0: not yet
+    uint32_t usedAt = 0;   // when a person has clicked there or typed last; 0: not yet
     int quickKeys = 0;      // that came right behind another one, in a row
-    bool isByStep = false;  // see isEnteredByStep()
-    int entries = 0;        // how often a field or a row was entered
+    bool isByStep = false; // see isEnteredByStep()
+    int entries = 0;       // how often a field or a row was entered
     int begun = 0;          // how many empty rows have become a record...
     RecordCursor lastBegun; // ...and the last one
-    CatalogKey field;       // as named from the last record
+    CatalogKey field;      // as named from the last record
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false;
@@ -119,6 +119,7 @@ bool storeTyped(bool endsUndo = true);
 // committed, keepBegun() makes it the one in edit.
 bool isNewRow(const RecordCursor &record);
 int numberOfRow(const RecordCursor &row); // 0: it is none of the portal's
+void leaveKeptRow();                      // one that no button has brought into use
 Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
                     const Check &check = {});
 void keepBegun(const RecordCursor &record);
@@ -162,6 +163,7 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 // ---- Value lists (choices.cpp)
 void loadChoices();
 int firstHeld(); // the first choice that is the field's value; else 0
+void openSoon(); // list or menu: for a person who has come there by a click or a key
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

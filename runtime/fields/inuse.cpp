@@ -13,7 +13,7 @@ struct Pressed { // the row whose button does its work, or that a script goes on
     int portal = -1;
     RecordCursor row;
     bool isWhole = true;
-    bool wasEntered = false; // before a pause: no button has brought it
+    bool wasEntered = false; // no button has brought it
     int field = -1;          // that was entered
 
     bool isStillIn(FieldHost &other) const {
@@ -47,23 +47,6 @@ Pressed enteredRow() {
     if (enteredPortal() < 0 || e.records.size() < 2) return {};
     return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(),
             true,   e.place.object};
-}
-
-// The empty row is in use, but has been left: its record begins in its field.
-bool enterToBegin(FieldHost &host) {
-    if (!ActiveEdit::enterFor(host, {pressed.field, 1, 1}, pressed.row)) return false;
-    ActiveEdit::keepListClosed();
-    return true;
-}
-
-// Whether the value of the field in edit joins its row to the master.
-bool joinsRow() {
-    const Edit &e = edit();
-    const RecordCursor *master = e.records.empty() ? nullptr : e.records.back().cursor.master();
-    if (!master || !master->document()) return false;
-    const Answer<Relationship> through =
-        relationship(*master->document(), e.records.back().cursor.relationship());
-    return through && through->relatedField == e.field.field;
 }
 
 } // namespace
@@ -100,15 +83,12 @@ void forgetRow() {
 }
 
 std::function<void()> keepRow() {
-    Pressed row = pressed.host ? pressed : enteredRow();
-    if (!row.host) return [] {};
-    return [row, entries = edit().entries, begun = edit().begun]() mutable {
+    return [row = pressed.host ? pressed : enteredRow(), begun = edit().begun]() mutable {
+        if (!row.host) return;
         if (edit().begun != begun) row.followBegun();
         row.reachAgain();
         const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
-        const bool isThere = isInPortal && edit().record().record() == row.row.record();
-        const bool hasMoved = edit().entries != entries;
-        if (!isInPortal || (isThere ? row.isWhole : !hasMoved)) pressed = row;
+        if (!(row.wasEntered && isInPortal)) pressed = row;
     };
 }
 
@@ -118,8 +98,8 @@ std::function<void()> putRowAside() {
     return toRow;
 }
 
-void leaveKeptRow(FieldHost &host) {
-    if (pressed.host == &host && pressed.wasEntered) forgetRow();
+void leaveKeptRow() {
+    if (pressed.wasEntered) forgetRow();
 }
 
 InUse inUse(FieldHost &host) {
@@ -151,13 +131,6 @@ bool storeSoFar() {
     return storeTyped(false);
 }
 
-bool storeTypedMatch() {
-    if (!ActiveEdit::isModified() || !joinsRow()) return true;
-    if (!ActiveEdit::leave(Leave::Stay)) return false;
-    inAction([] { return saveMatch(edit().record()); }); // a failure comes back when the row is left
-    return true;
-}
-
 Failure inAction(const std::function<Failure()> &change) {
     Failure failure;
     do {
@@ -175,8 +148,9 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
     const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
     const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
-    if (begins && pressed.isStillIn(host))
-        return enterToBegin(host) ? setInUse(host, field, value) : Failure(Fail::Stopped);
+    if (begins && pressed.isStillIn(host)) // it has been left: its record begins in its field
+        return ActiveEdit::enterFor(host, {pressed.field, 1, 1}, pressed.row) ? setInUse(host, field, value)
+                                                                              : Failure(Fail::Stopped);
     // A text that nobody has typed in follows its record: it may be the value itself, or looked up by it.
     std::optional<Unhooked> unhooked;
     const bool follows = e.text && !e.modified;

@@ -14,15 +14,10 @@ bool beginRowsAnew(FieldHost &host);
 
 // What was typed counts from now on, and can still be undone. False: it was refused.
 bool storeSoFar();
-// What was typed into the field that joins it to its master counts from now on, as what is set there does.
-// False: it was refused.
-bool storeTypedMatch();
 
-// What it answers brings the row in use back, though not in place of another row of its portal that was
-// entered meanwhile.
+// What it answers brings the row in use back: a button's in any case, another one unless the person works in
+// that portal by then.
 std::function<void()> keepRow();
 std::function<void()> putRowAside(); // the same, and takes it out of use, unless it is entered
-// Lets go of one that was entered, and is in use only because it was brought back. A button's stays.
-void leaveKeptRow(FieldHost &host);
 
 } // namespace fields

@@ -143,7 +143,13 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
     Walk walk(host, from, forward);
     if (walk.count() == 0) return false;
 
-    const auto isThere = [&](const FieldPlace &place) { return enter(host, place); };
+    const auto isThere = [&](const FieldPlace &place) {
+        if (!enter(host, place)) return false;
+        if (place != from && !dialogs::isStepRunning() &&
+            (e.hasList() || (e.kind == Edit::Menu && e.writable)))
+            openSoon();
+        return true;
+    };
     const auto stays = [&] { return from.object >= 0 && e.host == &host && e.place == from; };
     int at = walk.indexOf(from);
     if (portal >= 0 && !host.findMode()) {

@@ -164,7 +164,7 @@ std::optional<ParaStyle> Edit::paragraph() const {
     return data().paragraph;
 }
 
-static void openSoon() {
+void openSoon() {
     edit().pending = true;
     QTimer::singleShot(0, edit().host->window().widget(), openPending);
 }
@@ -183,16 +183,14 @@ void startEditing(const MousePress *press) {
         if (!e.text) return; // while the mouse was followed
         selectOnEntry(press);
         tellTyping(Typing::Moved);
-        e.pending = e.hasList();
+        if (press && e.hasList()) openSoon();
     } else {
         loadChoices();
-        e.pending = e.kind == Edit::Menu && !press && e.writable;
         if (press)
             ActiveEdit::click(*press);
         else if (e.kind == Edit::Buttons)
             e.current = firstHeld();
     }
-    if (e.pending && !isScriptRunning()) openSoon();
 }
 
 void load() {
@@ -425,7 +423,7 @@ static bool searchesList(uint8_t character) {
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const uint32_t now = TickCount();
-    if (!key.repeats) e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
+    e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
     e.usedAt = now;
     e.isByStep = false;
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
@@ -595,7 +593,7 @@ void ActiveEdit::draw() {
 }
 
 void ActiveEdit::idle() {
-    openPending(); // a script went there, or it had to wait
+    openPending(); // it had to wait
     if (!text()) return;
     if (isListOpen() && !edit().host->window().widget()->hasFocus()) closeList();
     const Clipped clipped;

@@ -9,10 +9,8 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <ctime>
 #include <filesystem>
-#include <thread>
 
 using namespace records;
 
@@ -134,61 +132,6 @@ TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
     }
     const Action storing;
     EXPECT_EQ(file.get(record, count), "failure 100") << "what is shown is not what can be stored";
-}
-
-// Another program's file is not gone: it counts again as soon as it is free.
-TEST(Edges, ARelatedFileThatAnotherProgramHasIsUsedOnceItIsFree) {
-    LookingUp files;
-    auto &[file, code, other, key, name, relationship, copied] = files;
-    other.record({{key, "a"}, {name, "Anna"}});
-    other.record({{key, "b"}, {name, "Bice"}});
-    RecordCursor record = file.record({{code, "a"}});
-    const std::string path = other->path();
-    must(closeDocument(*other));
-    Answers user;
-    {
-        engine::Cursor elsewhere;
-        ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
-        EXPECT_EQ(file.set(record, code, "b"), Fail::FileLocked);
-        EXPECT_TRUE(askForMissing());
-        EXPECT_EQ(file.set(record, code, "b"), Fail::FileLocked) << "it is there, and not to be looked for";
-        EXPECT_EQ(file.get(record, copied), "Anna");
-    }
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_EQ(file.set(record, code, "b"), 0);
-    EXPECT_EQ(file.get(record, copied), "Bice");
-}
-
-// People copy it to its place, or close the other program, while they are asked where it is, and cancel that.
-TEST(Edges, ARelatedFileThatComesBackIsUsedAgain) {
-    namespace fs = std::filesystem;
-    struct Busy : Answers {
-        std::function<void()> meanwhile;
-        bool file(FileRequest &) override { return meanwhile(), false; }
-    };
-    for (const bool isLocked : {false, true}) {
-        LookingUp files;
-        auto &[file, code, other, key, name, relationship, copied] = files;
-        other.record({{key, "a"}, {name, "Anna"}});
-        RecordCursor record = file.record({});
-        const fs::path path = other->path(), away = path.string() + "~";
-        must(closeDocument(*other));
-        fs::last_write_time(path, fs::file_time_type::clock::now() - std::chrono::hours(1));
-        Busy user;
-        engine::Cursor elsewhere;
-        if (isLocked) {
-            ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
-            user.meanwhile = [&] { elsewhere = {}; };
-        } else {
-            fs::rename(path, away);
-            user.meanwhile = [&] { fs::rename(away, path); };
-        }
-        EXPECT_EQ(file.set(record, code, "a"), isLocked ? Fail::FileLocked : 100);
-        EXPECT_TRUE(askForMissing());
-        std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // else it is not looked for again
-        EXPECT_EQ(file.set(record, code, "a"), 0);
-        EXPECT_EQ(file.get(record, copied), "Anna") << isLocked;
-    }
 }
 
 TEST(Edges, LookupsFillWhatHasASource) {

@@ -42,15 +42,19 @@ Failure countModification(FileSlot &slot, const Bytes &place) {
     return failureUnless(DBPut(slot, place + at::record::Changes, countedModification(datum.bytes)));
 }
 
-Failure writeValues(const RecordCursor &cursor, const Bytes &place, const std::map<Bytes, FieldValue> &values,
-                    bool isNew = false) {
+Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     Document &document = *cursor.document();
     State &state = stateOf(document);
     const bool request = cursor.isRequest();
+    if (!state.edit(place)->modified) return {};
+    // Calculations that are brought up to date are no modification.
+    if (!request && (state.edit(place)->counts || state.edit(place)->isNew))
+        if (Failure failure = updateDependents(cursor, state.definitions().modified, 1)) return failure;
+    const Edit &edit = *state.edit(place);
     FileSlot slot = slotOf(document, place, true);
-    IndexUpdate indexes(document, cursor.record(), request ? std::map<Bytes, FieldValue>() : values,
-                        !request && isNew);
-    for (const auto &[dataKey, value] : values) {
+    IndexUpdate indexes(document, cursor.record(), request ? std::map<Bytes, FieldValue>() : edit.values,
+                        !request && edit.isNew);
+    for (const auto &[dataKey, value] : edit.values) {
         if (value.type == ContainerType) {
             const Answer<FieldValue> former = readValue(document, slot, place + dataKey, ContainerType);
             if (former.failed()) return former.failure();
@@ -59,30 +63,12 @@ Failure writeValues(const RecordCursor &cursor, const Bytes &place, const std::m
         if (Failure failure = writeValue(slot, place + dataKey, value)) return failure;
     }
     if (request) return {};
+    if (edit.counts && !edit.isNew)
+        if (Failure failure = countModification(slot, place)) return failure;
     ++state.generation;
     state.valuesChange(cursor.record());
-    noteSortedValues(document, [&](const Bytes &field) { return values.contains(field); });
+    noteSortedValues(document, [&](const Bytes &field) { return edit.values.contains(field); });
     return indexes.finish();
-}
-
-// What changes with every record that is changed.
-Failure stampEdit(const RecordCursor &cursor, const Bytes &place) {
-    Document &document = *cursor.document();
-    State &state = stateOf(document);
-    const bool counts = state.edit(place)->counts, isNew = state.edit(place)->isNew;
-    // Calculations that are brought up to date are no modification.
-    if (cursor.isRequest() || !(counts || isNew)) return {};
-    if (Failure failure = updateDependents(cursor, state.definitions().modified, 1)) return failure;
-    FileSlot slot = slotOf(document, place, true);
-    return isNew ? Failure() : countModification(slot, place);
-}
-
-Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
-    State &state = stateOf(*cursor.document());
-    if (!state.edit(place)->modified) return {};
-    if (Failure failure = stampEdit(cursor, place)) return failure;
-    const Edit &edit = *state.edit(place);
-    return writeValues(cursor, place, edit.values, edit.isNew);
 }
 
 // ---- New records
@@ -352,7 +338,7 @@ bool isEdited(const RecordCursor &cursor) {
 bool isChanged(const RecordCursor &cursor) {
     Document *document = cursor.document();
     const Edit *edit = document ? stateOf(*document).edit(placeOf(cursor)) : nullptr;
-    return edit && (edit->modified || !edit->before.empty());
+    return edit && edit->modified;
 }
 
 bool isNewRecord(const RecordCursor &cursor) {
@@ -414,33 +400,6 @@ Failure saveEdit(RecordCursor &cursor) {
     return {};
 }
 
-// What the file had stays in the edit. So do contents: the file would need them twice.
-Failure writeAhead(const RecordCursor &cursor) {
-    Document &document = *cursor.document();
-    const Bytes place = placeOf(cursor);
-    if (Failure failure = stampEdit(cursor, place)) return failure;
-    Edit &edit = *stateOf(document).edit(place);
-    undo(document,
-         [place, held = std::make_shared<Edit>(edit)](State &state) { state.edits[place] = *held; });
-    FileSlot slot = document.write();
-    std::map<Bytes, FieldValue> values, contents;
-    for (auto &[dataKey, value] : edit.values) {
-        if (value.type == ContainerType) {
-            contents[dataKey] = std::move(value);
-            continue;
-        }
-        if (!edit.before.contains(dataKey)) {
-            const Answer<FieldValue> former = readValue(document, slot, place + dataKey, value.type);
-            if (former.failed()) return former.failure();
-            edit.before[dataKey] = former.valueOr({value.type, {}, 0, &document});
-        }
-        values[dataKey] = std::move(value);
-    }
-    edit.values = std::move(contents);
-    edit.modified = edit.counts = !edit.values.empty();
-    return writeValues(cursor, place, values);
-}
-
 Failure revertEdit(RecordCursor &cursor) {
     Document *document = cursor.document();
     if (!document) return Fail::NoRecord;
@@ -450,8 +409,6 @@ Failure revertEdit(RecordCursor &cursor) {
     if (edit->isNew) return removeNew(cursor);
     if (Failure failure = releaseEdited(*document, place)) return failure;
     if (!cursor.isRequest()) touchSummaries(*document, cursor.record());
-    if (!edit->before.empty())
-        if (Failure failure = writeValues(cursor, place, edit->before)) return failure;
     dropEdit(*document, place);
     note(*document, Change::Record, cursor.record());
     return {};

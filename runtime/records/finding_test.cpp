@@ -468,51 +468,6 @@ TEST_F(Sorting, ByARelatedRecordThatHasSeveralKeys) {
     EXPECT_EQ(letters(recordsOf(*document, AllRecords)), "cabde");
 }
 
-TEST_F(Sorting, AnOrderOfOtherRecordsThanTheFoundOnesIsDropped) {
-    for (const char *letter : {"a", "b", "c", "d"})
-        record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});
-    const std::vector<Bytes> all = recordsOf(*document, AllRecords);
-    const Bytes top = Key({1}), second = Key({2}), x = engine::element("x"), y = engine::element("y"),
-                empty = engine::element("");
-    using Keys = std::vector<std::pair<Bytes, Bytes>>;
-    const auto withPageBelow = [&](const Bytes &entry) {
-        return Keys{{top + entry, second},
-                    {second + at::EndKey, top + entry},
-                    {second + x + all[2], {}},
-                    {second + y + all[0], {}},
-                    {second + y + all[1], {}}};
-    };
-    const Keys one{{top + x + all[2], {}}};
-    const struct {
-        const char *what;
-        Keys keys;
-        const char *shown;
-    } cases[] = {
-        {"whole", withPageBelow(x), "cab sorted"},
-        {"too few", one, "abc"},
-        {"too many", {one[0], {top + y + all[0], {}}, {top + y + all[1], {}}, {top + y + all[3], {}}}, "abc"},
-        {"records below an empty entry", {one[0], {top + empty + all[0], {}}, {top + y + all[1], {}}}, "abc"},
-        {"a page below an empty entry", withPageBelow(empty), "abc"},
-    };
-    const auto store = [&](const Keys &keys) {
-        Action action;
-        must(showFoundSet(*document, {all[0], all[1], all[2]}));
-        FileSlot file = document->write();
-        for (const auto &[key, datum] : keys)
-            ASSERT_TRUE(DBPut(file, at::Sorted + key, datum));
-        must(action.commit());
-    };
-    for (const auto &each : cases) {
-        store(each.keys);
-        for (const bool readOnly : {true, false}) {
-            reopen({.readOnly = readOnly});
-            const std::string shown = letters(recordsOf(*document, shownList(*document)));
-            EXPECT_EQ(shown + (sortState(*document) == SortState::Unsorted ? "" : " sorted"), each.shown)
-                << each.what << (readOnly ? ", read-only" : "");
-        }
-    }
-}
-
 TEST_F(Sorting, StaysWithTheFile) {
     for (const char *letter : {"b", "d", "a", "c"})
         record({{name, letter}, {number, letter[0] < 'c' ? "1" : "2"}});

@@ -3,7 +3,6 @@
 #include "runtime/records/indexes.h"
 
 #include <algorithm>
-#include <span>
 #include <unordered_set>
 
 namespace records {
@@ -19,28 +18,12 @@ KeptRows *keptOf(const RecordCursor &master, const Bytes &relationship) {
     return edit && edit->rows.contains(relationship) ? &edit->rows[relationship] : nullptr;
 }
 
-using Part = std::span<const Bytes>;
-
-// Most of the time a single record has come, gone or moved: without what both have at their ends.
-std::pair<Part, Part> differing(Part before, Part now) {
-    const auto first = std::ranges::mismatch(before, now);
-    before = {first.in1, before.end()};
-    now = {first.in2, now.end()};
-    while (!before.empty() && !now.empty() && before.back() == now.back()) {
-        before = before.first(before.size() - 1);
-        now = now.first(now.size() - 1);
-    }
-    return {before, now};
-}
-
 // The kept ones that the file still has, then what is new among the related ones.
 Records caughtUp(Document &file, const KeptRows &kept, const Order &related) {
-    const auto [before, now] = differing(kept.related->records, related.records);
-    std::unordered_set<std::string_view> come(now.begin(), now.end());
-    for (const Bytes &record : before)
-        come.erase(record);
+    const std::vector<Bytes> &before = kept.related->records;
     const bool hasLost = kept.deletions != stateOf(file).deletions;
-    if (come.empty() && !hasLost) return kept.rows;
+    auto [gone, now] = std::ranges::mismatch(before, related.records);
+    if (!hasLost && now == related.records.end()) return kept.rows;
 
     const auto rows = std::make_shared<Order>(*kept.rows);
     rows->byKey = false;
@@ -51,20 +34,10 @@ Records caughtUp(Document &file, const KeptRows &kept, const Order &related) {
             return !there.contains(record) && !DBKeyExists(slot, at::Records + record);
         });
     }
-    if (!come.empty())
-        for (const Bytes &record : rows->records)
-            come.erase(record); // it was given away, and is back
-    for (const Bytes &record : now)
-        if (come.contains(record)) rows->records.push_back(record);
+    const std::unordered_set<std::string_view> known(gone, before.end());
+    for (; now != related.records.end(); ++now) // one that was given away may be back
+        if (!known.contains(*now) && !std::ranges::count(rows->records, *now)) rows->records.push_back(*now);
     return rows;
-}
-
-const Relationship *throughOf(const RecordCursor &row) {
-    Document *home = row.master() ? row.master()->document() : nullptr;
-    if (!home || !row.document()) return nullptr;
-    const auto &known = stateOf(*home).definitions().relationships;
-    const auto at = known.find(row.relationship());
-    return at == known.end() ? nullptr : &at->second;
 }
 
 } // namespace
@@ -112,31 +85,19 @@ Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relations
     return kept.rows;
 }
 
-bool isMasters(const RecordCursor &row) {
-    const Relationship *through = throughOf(row);
-    const FieldInfo *info =
-        through ? stateOf(*row.document()).definitions().field(through->relatedField) : nullptr;
-    if (!info) return true;
-    const DataType type = DataType(info->definition.dataType);
-    const Answer<FieldValue> own = getValue(*row.master(), {{}, through->masterField});
-    if (!own) return true; // nobody can tell
-    std::set<Bytes> wanted;
-    eachLineEntry(inFile(*own, *row.document()), type, [&](const Bytes &entry) { wanted.insert(entry); });
-    bool isOne = false;
-    for (int repetition = 1; !isOne && repetition <= info->repetitions(); ++repetition) {
-        const Answer<FieldValue> value = getValue(row, {{}, through->relatedField, repetition});
-        if (!value) return true;
-        eachLineEntry(*value, type, [&](const Bytes &entry) { isOne |= wanted.contains(entry); });
-    }
-    return isOne;
+Failure saveMatch(RecordCursor &row) {
+    Document *home = row.master() ? row.master()->document() : nullptr;
+    if (!home || !row.document()) return {};
+    const auto &known = stateOf(*home).definitions().relationships;
+    const auto through = known.find(row.relationship());
+    const Edit *edit = stateOf(*row.document()).edit(placeOf(row));
+    if (through == known.end() || !edit || !edit->values.contains(through->second.relatedField)) return {};
+    return !edit->isNew && checkRecord(row, {}) ? Failure() : saveEdit(row);
 }
 
-Failure saveMatch(RecordCursor &row) {
-    const Relationship *through = throughOf(row);
-    const Edit *edit = through ? stateOf(*row.document()).edit(placeOf(row)) : nullptr;
-    if (!edit || !edit->values.contains(through->relatedField)) return {};
-    if (edit->isNew) return saveEdit(row);
-    return checkRecord(row, {}) ? Failure() : writeAhead(row);
+bool isGivenAway(const RecordCursor &row) {
+    Answer<RecordCursor> own = RecordCursor::related(*row.master(), row.relationship());
+    return own ? !own->goTo(row.record()) : !own.failed();
 }
 
 } // namespace records

@@ -14,11 +14,9 @@ namespace records {
 void keepRows(const RecordCursor &master, const Bytes &relationship);
 void releaseRows(const RecordCursor &master); // of all its relationships: they are in order again
 
-// Whether a row's record is still one of its master's, by what is in edit and typed too.
-bool isMasters(const RecordCursor &row);
-// Writes a row in edit when the value that joins it to its master has changed: who counts the master's
-// records counts without it. revertEdit() takes that back too. A row that breaks its rules waits until it is
-// left.
+// Saves a row in edit when the value that joins it to its master has changed: who counts the master's records
+// counts without it. One that breaks its rules waits until it is left.
 Failure saveMatch(RecordCursor &row);
+bool isGivenAway(const RecordCursor &row); // to another master
 
 } // namespace records

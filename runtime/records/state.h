@@ -60,7 +60,6 @@ struct Edit {
     bool counts = false;                // by more than calculations
     int64_t action = 0;                 // in which it began: taking that back takes all of this back
     std::map<Bytes, FieldValue> values; // by data key; removed ones are empty
-    std::map<Bytes, FieldValue> before; // what the file had where writeAhead() has written
     std::map<Bytes, KeptRows> rows;     // by relationship
     // Related records that began meanwhile, by relationship; some may be gone, or another master's.
     std::map<Bytes, std::set<Bytes>> begun;
@@ -185,8 +184,6 @@ Answer<Document *> reach(Document &document, const Bytes &relationship);
 // Related records of a master, in the relationship's order; to know which they are, by key.
 Answer<Records> relatedRecords(const RecordCursor &master, const Bytes &relationship);
 Answer<Records> relatedByKey(const RecordCursor &master, const Bytes &relationship);
-// Writes a record in edit so far, if it is not a new one. revertEdit() still takes all back.
-Failure writeAhead(const RecordCursor &cursor);
 Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relationship); // kept ones, if any
 void updateKeptRows(const RecordCursor &master, const Bytes &relationship);
 

@@ -3,14 +3,12 @@
 #include "platform/keys/keys.h"
 #include "platform/toolbox/cursors.h"
 #include "platform/toolbox/heldinput.h"
-#include "runtime/documents/dependencies.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
 
 #include <QApplication>
 #include <QKeyEvent>
 #include <algorithm>
-#include <ranges>
 
 namespace scripts {
 namespace {
@@ -37,27 +35,6 @@ int alertAfter(int16_t error, bool hasFailed) {
     if (error == Fail::Stopped) return 1514;
     if (error == WrongSortOrder || error == WrongReplacement) return 1517;
     return hasFailed || std::ranges::count(grave, error) ? 1516 : 0;
-}
-
-// Whether they find what the person has asked for before they leave find mode in any case; nothing if they do
-// neither. A step within an `if` may be for who gives up.
-std::optional<bool> findFirst(Document &document, std::span<const Step> steps, int calls = 0) {
-    constexpr int MostCalls = 3;
-    constexpr Step::Code leaving[] = {Step::FindMode, Step::ModifyLastFind, Step::BrowseMode, Step::FindAll,
-                                      Step::PreviewMode};
-    int cases = 0;
-    for (const Step &step : steps) {
-        const bool finds = step.code == Step::PerformFind, hasOwn = step.options & Step::RestoresSettings;
-        if (finds && !hasOwn) return true;
-        if (cases == 0 && (finds || std::ranges::count(leaving, step.code))) return false;
-        if (step.code == Step::If) ++cases;
-        if (step.code == Step::EndIf && cases > 0) --cases;
-        if (step.code != Step::PerformScript || step.options & Step::HasFile || calls == MostCalls) continue;
-        const Answer<Script> called = loadScript(document, step.name);
-        const auto next = called ? findFirst(document, called->steps, calls + 1) : std::nullopt;
-        if (next && (*next || cases == 0)) return next;
-    }
-    return {};
 }
 
 // What would change windows under a running script. Releases go through: they end what began before it.
@@ -105,15 +82,12 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
             toRow();
         } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
-            if (m_calls.empty()) { // else these are for those who called it, too
-                m_guards.brought.clear();
-                m_guards.unasked.clear(); // the person sees what is shown
-            }
+            if (m_calls.empty()) m_guards = {}; // else they are for those who called it, too
         } else {
             if (waiting != Step::ResumesPaused)
                 waits = m_pause.isActive() ? std::max(m_pause.remainingTimeAsDuration(), milliseconds(1))
                                            : milliseconds(0);
-            putAside(m_calls.back());
+            m_calls.back().guards = std::exchange(m_guards, {});
         }
     }
     if (m_state == State::Idle) {
@@ -124,7 +98,6 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         errors.ended = false;
         m_hasFailed = false;
         m_guards = {};
-        m_putAway.clear();
     } else if (!m_calls.empty()) {
         // The last step of a script gives its place to the script that it starts.
         const ScriptCall &last = m_calls.back();
@@ -143,7 +116,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     call.closesFile = how.closesFile;
     call.staysBehind = how.staysBehind;
     m_calls.push_back(std::move(call));
-    if (!how.staysBehind) worksOn(document.id());
+    if (!how.staysBehind) shown = document.id();
     setState(State::Running);
     return {};
 }
@@ -184,10 +157,7 @@ void Engine::setState(State state) {
 
 void Engine::beginPause(milliseconds time) {
     if (m_state != State::Running) return;
-    if (current()) {
-        shown = current()->document;
-        std::erase(m_putAway, shown); // the person goes on there
-    }
+    if (current()) shown = current()->document; // the person goes on there
     if (!m_calls.empty()) {
         std::function<void()> &row = m_calls.back().toItsRow;
         if (row)
@@ -239,29 +209,6 @@ void Engine::goToItsRow() {
     if (const auto row = std::exchange(m_calls.back().toItsRow, {})) row();
 }
 
-// What the person has typed so far belongs to the corrected requests.
-void Engine::putAside(ScriptCall &waiting) {
-    waiting.guards = std::exchange(m_guards, {});
-    Document *document = documentById(waiting.document);
-    if (waiting.findsAgain && document && ActiveEdit::leave()) waiting.requests = requestsOf(*document);
-}
-
-void Engine::takeUp(ScriptCall &waiting) {
-    m_guards = *std::exchange(waiting.guards, {});
-    std::erase_if(m_guards.unasked, [](int file) { // others have been chosen meanwhile
-        Document *shown = documentById(file);
-        return !shown || shownList(*shown) != AllRecords;
-    });
-    const std::vector<Request> requests = std::exchange(waiting.requests, {});
-    Document &document = *documentById(waiting.document);
-    DocumentWindow *window = windowOf(document);
-    // In find mode the person sees what the other one has filled in.
-    if (requests.empty() || (window && window->findMode()) || !ActiveEdit::leave()) return;
-    if (Failure failure = inAction([&] { return writeRequests(document, requests); }))
-        return questions().report(failure);
-    if (window) window->recordsChanged();
-}
-
 void Engine::halt() {
     if (m_state == State::Idle) return;
     if (isClosing()) ActiveEdit::leave(Leave::Stay); // what is typed from now on is work behind it
@@ -280,12 +227,15 @@ void Engine::cancel() {
     if (DocumentWindow *window = frontWindow()) window->setMode(windows::Browse);
 }
 
+// Where a step has led nowhere, a person finds all records afterwards.
+bool Engine::fillLeft(Document &document) {
+    return emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0 &&
+           !inAction([&] { return showAllRecords(document); });
+}
+
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
-    // Else the file seems to have lost all records when it opens next.
-    if (emptied.erase(document.id()) && RecordCursor(document, shownList(document)).count() == 0)
-        if (const Failure failure = inAction([&] { return showAllRecords(document); }))
-            questions().report(failure);
+    fillLeft(document); // else it opens without records
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
     if (std::ranges::none_of(m_calls, own)) return;
     if (m_state == State::Paused && own(m_calls.back())) setState(State::Running);
@@ -299,23 +249,9 @@ bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
            m_calls.back().waitsForRequests && m_calls.back().document == window.document().id();
 }
 
-// Those that have called it go on with the same requests.
-bool Engine::findsNext() const {
-    const int file = m_calls.back().document;
-    for (const ScriptCall &call : m_calls | std::views::reverse) {
-        if (call.document != file || call.guards) break; // that one waits itself
-        const auto finds = findFirst(*documentById(file), std::span(*call.steps).subspan(call.next));
-        if (finds) return *finds;
-    }
-    return false;
-}
-
-void Engine::requestsLeft(bool hasFound) {
-    if (m_state != State::Paused) return;
-    if (hasFound)
-        resume();
-    else if (errors.mayStop)
-        halt();
+bool Engine::hasMore() const {
+    return std::ranges::any_of(m_calls,
+                               [](const ScriptCall &call) { return call.next < call.steps->size(); });
 }
 
 // Those that a person has left waiting, with all that called them.
@@ -421,7 +357,7 @@ bool Engine::endCall() {
         return false;
     }
     if (m_calls.back().guards) {
-        takeUp(m_calls.back());
+        m_guards = *std::exchange(m_calls.back().guards, {});
         forgetRow(); // that of the button which has let another one through
     }
     if (const auto waits = std::exchange(m_calls.back().waits, {}))
@@ -459,22 +395,18 @@ Failure Engine::leaveAloud() {
     return failure;
 }
 
-void Engine::worksOn(int document) {
-    if (!std::ranges::count(m_putAway, document)) shown = document;
-}
-
 void Engine::run(const Step &step) {
     Document *document = documentById(m_calls.back().document);
     DocumentWindow *window = windowOf(*document);
     if (!window && Frame::current()) window = &showDocument(*document, false);
-    if (!onlyStructures(step.code) && !m_calls.back().staysBehind) worksOn(document->id());
+    if (!onlyStructures(step.code) && !m_calls.back().staysBehind) shown = document->id();
     const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
     const Failure failure = m_guards.perform(call);
     m_lastStep = step.code;
     m_hasFailed = failure && !isPassedOver(failure);
-    // The person corrects the requests and goes on: then the step finds again, whatever runs meanwhile.
+    // The person corrects the requests and goes on: then the step finds again.
     if (!m_calls.empty()) m_calls.back().findsAgain = errors.last == Fail::FindAgain;
     if (errors.last == Fail::FindAgain) {
         errors.last = 0;
@@ -519,15 +451,6 @@ bool Engine::enterLoop(const Bytes &end) {
     if (m_calls.empty() || m_calls.back().loops.size() >= MostLoops) return false;
     m_calls.back().loops.push_back(stepPlace(end));
     return true;
-}
-
-bool Engine::isErrorAwaited() const {
-    if (m_state != State::Running || m_calls.empty()) return false;
-    const ScriptCall &call = m_calls.back();
-    StepFormula formula;
-    return !call.loops.empty() && call.next < call.steps->size() &&
-           fromParameters((*call.steps)[call.next].parameters, formula) &&
-           std::ranges::count(readsOf(formula.code).status, uint8_t(formulas::Tells::LastError)) > 0;
 }
 
 void Engine::setCapturesErrors(bool captures) {
@@ -577,13 +500,8 @@ void Engine::holdWindows(bool hold) {
         if (DocumentWindow *window = windowOf(*document)) window->window().holdUpdates(hold);
 }
 
-void Engine::putAway(Document &document) {
-    m_putAway.push_back(document.id());
+void Engine::showFrontAtEnd() {
     shown = frontWindow() ? frontWindow()->document().id() : 0;
-}
-
-void Engine::bringBack(Document &document) {
-    if (std::erase(m_putAway, document.id()) > 0) shown = document.id();
 }
 
 void Engine::showNow(DocumentWindow &window) {

@@ -1,7 +1,6 @@
 // Which scripts are running, one called by the other, and which step comes next. Private to this folder.
 #pragma once
 
-#include "runtime/records/finding.h"
 #include "runtime/scripts/guards.h"
 #include "runtime/scripts/scripts.h"
 
@@ -29,9 +28,7 @@ struct ScriptCall {   // a script that has not ended yet
     bool findsAgain = false;                // its next step, with requests that the person has corrected
     bool waitsForRequests = false;          // it has paused in find mode
     std::function<void()> toItsRow = {};    // while it waits, or another file's script runs
-    // While another one runs that a person has started meanwhile
-    std::optional<Guards> guards = {};
-    std::vector<Request> requests = {}; // the corrected ones
+    std::optional<Guards> guards = {};      // while another one runs that a person has started meanwhile
 };
 
 class Engine : public QObject, Observer {
@@ -48,11 +45,11 @@ public:
     bool isAnyPaused() const;
     const ScriptCall *current() const { return m_calls.empty() ? nullptr : &m_calls.back(); }
     bool runToEnd();
+    bool hasMore() const; // steps
 
     // ---- For the steps
     void jump(const Bytes &step);     // goes on behind it; a key that is none stays here
     bool enterLoop(const Bytes &end); // false: there are too many
-    bool isErrorAwaited() const;      // by the loop that it is in: only the step behind hears of it
     void leaveLoop();                 // or the script, outside a loop
     void leaveScript();
     // When the step is over: its errors are still the script's. 0: until the person goes on.
@@ -61,10 +58,7 @@ public:
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
     void endPaused();
-    // Where a script waits for requests in this window, its layout's buttons may find, or leave them.
     bool waitsForRequestsIn(DocumentWindow &window) const;
-    bool findsNext() const; // by itself, before it leaves find mode
-    void requestsLeft(bool hasFound);
 
     void setCapturesErrors(bool captures);
 
@@ -72,9 +66,7 @@ public:
     dialogs::ScriptErrors errors; // as the dialogs follow them
     int messageChoice = 0;        // the button of the last message
     int shown = 0;                // id of the file that comes to the front at the end
-    // Files that scripts led nowhere in: they show no records, and later steps change none of them. True: it
-    // has led the person there.
-    std::map<int, bool> emptied;
+    std::set<int> emptied;        // files that steps led nowhere in: they show no records till the end
     bool quitsAfterwards = false;
     std::vector<int> closingScripts; // files whose closing script has been started, see changed()
     bool isClosing() const;          // a closing script has not ended yet
@@ -82,15 +74,12 @@ public:
     // place: it has ended, or ends the program.
     Failure leaveAloud();
 
-    void putAway(Document &document);     // its window: not every step brings it back
-    void bringBack(Document &document);   // at the end, if it was put away
+    void showFrontAtEnd();                // the window in front now, unless other steps follow
     void showNow(DocumentWindow &window); // in spite of the script
     void showWork(); // the same before the person is asked something, unless a step has frozen the windows
     void freeze() { m_frozen = true; } // until then, dialogs or not
 
     std::map<std::pair<int, Setting>, Bytes> &brought() { return m_guards.brought; }
-    std::set<int> &unasked() { return m_guards.unasked; }
-    bool keepsRow() { return m_state == State::Running && m_guards.keepsRow(current()->document); }
 
 protected:
     bool eventFilter(QObject *receiver, QEvent *event) override;
@@ -109,10 +98,8 @@ private:
     bool heedError();
     bool endCall();
     void closeBehindScript(Document &document);
-    void putAside(ScriptCall &waiting);
-    void takeUp(ScriptCall &waiting);
+    bool fillLeft(Document &document);
     void goToItsRow();
-    void worksOn(int document);
     void run(const Step &step);
     void holdWindows(bool hold);
     void showFront();
@@ -120,7 +107,6 @@ private:
     State m_state = State::Idle;
     std::vector<ScriptCall> m_calls; // the last one runs
     QTimer m_soon, m_pause;
-    std::vector<int> m_putAway; // windows, by the ids of their files
     std::optional<milliseconds> m_wantedPause;
     bool m_isRefused = false; // what the person had typed when the time was up
     Guards m_guards;

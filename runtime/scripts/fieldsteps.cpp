@@ -26,11 +26,6 @@ int digitsIn(const Text &text) {
     return int(text.starts_with('-') ? -number : number);
 }
 
-// Formulas read what the step before has typed.
-bool storesTypedRow() {
-    return beginTypedRow() && (!isScriptRunning() || storeTypedMatch());
-}
-
 // Whether it may hold something else once the text in use is stored.
 bool followsTyped(Document &document, const CatalogKey &field) {
     if (!field.relationship.empty()) {
@@ -68,7 +63,7 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int
     if (!fromParameters(call.step.parameters, formula) || formula.code.empty()) return Fail::NoParameter;
     if (use != ResultFor::Condition)
         if (Failure failure = maySee(call.document, formula.code)) return failure;
-    if (!storesTypedRow()) return Fail::Stopped;
+    if (!beginTypedRow()) return Fail::Stopped;
     if (use != ResultFor::TextInUse && ActiveEdit::isModified()) {
         const Reads reads = readsOf(formula.code);
         if (!storesSource(call.document, reads.values) || !storesSource(call.document, reads.aggregates))
@@ -91,7 +86,7 @@ Answer<FieldValue> valueOfField(StepCall &call, const Bytes &key) {
     if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
     if (known->definition.dataType == ContainerType)
         return Failure(Fail::WrongType, field, fieldName(call.document, field));
-    if (!storesTypedRow() || !storesSource(call.document, {field})) return Fail::Stopped;
+    if (!beginTypedRow() || !storesSource(call.document, {field})) return Fail::Stopped;
     const RecordCursor record = inUse(*call.window).record;
     const Answer<FieldValue> value = getValue(record, field);
     if (!value && !value.failed())

@@ -77,8 +77,8 @@ script "Nuovo lavoro"
   go to field Nome
 script Scrivi
   go to field Nome
-script Chiudi
-  close Lavori.TB3
+script Svuota
+  delete all records without dialog
 script "Togli vino"
   perform find Nome vino
   delete record without dialog
@@ -138,48 +138,16 @@ void type(const char *text) {
     EXPECT_EQ(ActiveEdit::insert({TextType, {text, {}, {}}}), 0);
 }
 
-const char *const EachAway =
-    "go to row first\nloop\n  set Lavori::Commessa = 3\n  go to row next or exit loop\n";
-const char *const AllAway =
-    "loop\n  set Giri = Giri + 1\n  exit loop if Conteggio (Lavori::Commessa) = 0 or Giri > 8\n"
-    "  go to row first\n  ";
-
-TEST(GoingOn, RowsGivenAwayAreLeftAlone) {
-    const std::string none = "pane:3 vino:3 sale:3 olio:3 ";
-    const struct {
-        std::string steps, rows, result;
-    } cases[] = {
-        {EachAway + std::string("delete record without dialog\nset Esito = Stato (UltimoErrore)"), none,
-         "101"},
-        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Nome = \"vino rosso\"\nperform Togli", // by any
-                                                                                                    // of its
-                                                                                                    // scripts
-         "pane:1 vino rosso:3 sale:1 olio:3 ", ""},
-        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Commessa = 1\ndelete record without dialog", // it is back
-         "pane:1 sale:1 olio:3 ", ""},
-        {"insert result Lavori::Commessa all = 3\ndelete record without dialog",
-         "pane:3 vino:1 sale:1 olio:3 ", ""},
-        {AllAway + std::string("set Lavori::Commessa = 3\nset Esito = Giri"), none, "4"},
-        {AllAway + std::string("insert result Lavori::Commessa all = 3\nset Esito = Giri"), none, "4"},
-        {"go to row 2\nset Lavori::Nome = \"aceto\"\nset Lavori::Commessa = 3\nset Esito = Conteggio "
-         "(Lavori::Commessa)\nrevert record\nset Esito = Esito & Conteggio (Lavori::Commessa)",
-         "pane:1 vino:1 sale:1 olio:3 ", "23"},
-        {"go to row 3\nset Lavori::Data = 0\ngo to row first\nset Lavori::Nome = \"primo\"",
-         "pane:1 vino:1 primo:1 olio:3 ", ""},
-    };
-    for (const auto &each : cases) {
-        Solution solution(jobs(each.steps));
-        sortByDate(solution);
-        solution.run("Prova");
-        EXPECT_TRUE(ActiveEdit::leave()) << each.steps;
-        EXPECT_EQ(all(solution), each.rows) << each.steps;
-        EXPECT_EQ(solution.value("Esito"), each.result) << each.steps;
-        EXPECT_EQ(solution.window().cursor().count(), 3) << each.steps;
-        EXPECT_TRUE(solution.answers.reports.empty()) << each.steps;
-    }
+TEST(GoingOn, TheFirstRowIsTheFirstInOrder) {
+    Solution solution(
+        jobs("go to row 3\nset Lavori::Data = 0\ngo to row first\nset Lavori::Nome = \"primo\""));
+    sortByDate(solution);
+    solution.run("Prova");
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(all(solution), "pane:1 vino:1 primo:1 olio:3 ");
 }
 
-// The button's row is the script's, until the person works in another one of that portal.
+// The button's row is the script's, whatever the person does meanwhile.
 TEST(GoingOn, ScriptsThatWaitComeBackToTheirRow) {
     const struct {
         const char *what;
@@ -193,7 +161,7 @@ TEST(GoingOn, ScriptsThatWaitComeBackToTheirRow) {
         {"a button that halts", [](Solution &s) { press(s, "h", 3); }, "pane:1 vino1:1 sale+:1 olio:3 "},
         {"the job", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino12:1 sale:1 olio:3 "},
         {"the same row", [](Solution &s) { enter(s, "Lavori::Data", 2); }, "pane:1 vino12:1 sale:1 olio:3 "},
-        {"another row", [](Solution &s) { enter(s, "Lavori::Data", 3); }, "pane:1 vino1:1 sale2:1 olio:3 "},
+        {"another row", [](Solution &s) { enter(s, "Lavori::Data", 3); }, "pane:1 vino12:1 sale:1 olio:3 "},
     };
     for (const auto &each : cases) {
         Solution solution(jobs("set Lavori::Nome = Lavori::Nome & \"1\"\npause\n"
@@ -239,7 +207,6 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
         {"Nuovo lavoro", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 : "},
         {"Nuovo lavoro", "delete record without dialog", "pane:1 sale:1 olio:3 : "},
         {"Togli vino", "delete record without dialog", "pane:1 sale:1 olio:3 "},
-        {"Chiudi", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 "},
     };
     for (const auto &[other, step, rows] : cases)
         for (const bool byButton : {true, false})
@@ -256,7 +223,7 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
             }
 }
 
-// It has gone to that itself: one that a person has clicked, or the last one behind a loop, is left.
+// As without going there.
 TEST(GoingOn, AScriptIsStillInItsRowBehindARelatedRecord) {
     const std::string each = "go to row first\nloop\n  set Giri = Giri + 1\n  exit loop if Giri > 8\n"
                              "  go to related Lavori\n  perform Scrivi in Lavori.TB3\n"
@@ -267,20 +234,19 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindARelatedRecord) {
         int records;
     } cases[] = {
         {each, "pane1:1 vino2:1 sale3:1 olio:3 ", 3},
-        {each + away, "pane1:1 vino2:1 sale3:1 olio:3 ", 2},
-        {each + "go to related Lavori\n" + away, "pane1:1 vino2:1 sale3:1 olio:3 ", 2},
+        {each + away, "pane1:1 vino2:1 olio:3 ", 3},
         {"go to row 3\ngo to related Lavori\n" + away, "pane:1 vino:1 olio:3 ", 3},
         {"go to row 3\ngo to related Lavori\ngo to field\n" + away, "pane:1 vino:1 sale:1 olio:3 ", 2},
         {"go to row last\ngo to related Lavori\nset Lavori::Nome = \"rosso\"\ngo to related Lavori\n"
          "set Lavori::Nome = Lavori::Nome & 1",
          "pane:1 vino:1 sale:1 olio:3 rosso1:1 ", 3},
-        {"go to related Lavori\n" + away, "pane:1 vino:1 sale:1 olio:3 ", 2},
+        {"go to related Lavori\n" + away, "pane:1 sale:1 olio:3 ", 3},
         {"go to row 3\ngo to related Lavori\ngo to layout original\n" + away, "pane:1 vino:1 sale:1 olio:3 ",
          2},
         {"go to row 3\ngo to related Lavori\ngo to record next\ngo to record previous\n" + away,
          "pane:1 vino:1 sale:1 olio:3 ", 2},
         {"go to row 2\ngo to related Lavori\nperform \"Togli vino\" in Lavori.TB3\n" + away,
-         "pane:1 sale:1 olio:3 ", 2},
+         "pane:1 sale:1 olio:3 ", 3},
     };
     for (const auto &[steps, rows, records] : cases) {
         SCOPED_TRACE(steps);
@@ -302,22 +268,15 @@ TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
         const char *rows;
     } cases[] = {
         {"perform \"Nuovo lavoro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 : rosso:1 "},
-        {"perform \"E ritorno\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 +rosso:1 : "},
         {"perform \"Un altro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 :1 rosso:1 "},
-        {"perform Chiudi in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &) {}, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Lavori::Nome", 2); }, "pane:1 vinorosso:1 sale:1 olio:3 "},
         {"pause", [](Solution &) { type("vetro"); }, "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
-        {"pause", [](Solution &s) { type("vetro"), enter(s, "Numero"); },
-         "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
-        {"pause", [](Solution &s) { type("vetro"), press(s, "x", 4), enter(s, "Numero"); },
-         "pane:1 vino:1 sale:1 olio:3 "},
     };
     for (size_t number = 0; const auto &each : cases) {
         SCOPED_TRACE(number++);
         Solution solution(jobs(each.step + steps) +
-                          "script \"E ritorno\"\n  perform Altro in Prova.TB3\n  new record\n"
                           "script \"Un altro\"\n  new record\n  insert text \"1\" in Commessa\n");
         sortByDate(solution);
         enter(solution, "Lavori::Nome", 4);
@@ -366,49 +325,8 @@ TEST(GoingOn, AScriptWithoutARowStaysWithoutOne) {
     }
 }
 
-TEST(GoingOn, RowsThatThePersonGaveAwayAreDeletedByNoScript) {
-    const struct {
-        const char *what;
-        void (*act)(Solution &);
-        const char *rows;
-    } cases[] = {
-        {"its button", [](Solution &s) { press(s, "x", 2); }, "pane:1 sale:1 olio:3 "},
-        {"its button's script", [](Solution &s) { press(s, "p", 2); }, "pane:1 vino:3 sale:1 olio:3 "},
-        {"a script by its key", [](Solution &s) { s.run("Togli"); }, "pane:1 vino:3 sale:1 olio:3 "},
-        {"one that deletes all", [](Solution &s) { s.run("Tutte"); }, "vino:3 olio:3 "},
-    };
-    for (const auto &each : cases) {
-        Solution solution(
-            jobs("delete record without dialog",
-                 "script Tutte\n  loop\n    exit loop if Conteggio (Lavori::Commessa) = 0 OR Giri > 9\n"
-                 "    set Giri = Giri + 1\n    go to field Lavori::Nome\n"
-                 "    delete record without dialog\n"));
-        enter(solution, "Lavori::Commessa", 2);
-        type("3");
-        enter(solution, "Lavori::Data", 2);
-        each.act(solution);
-        EXPECT_TRUE(ActiveEdit::leave()) << each.what;
-        EXPECT_EQ(all(solution), each.rows) << each.what;
-        EXPECT_EQ(solution.window().cursor().count(), 3) << each.what;
-    }
-}
-
-TEST(GoingOn, DeletesTheWindowsRecordAlsoWhereARelatedOneBesideItWasGivenAway) {
-    Solution solution(
-        "field Codice number\nrelationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\n"
-        "layout Scheda\n  body 100\n    field Clienti::Codice 10 10 100 18\n"
-        "script Togli\n  delete record without dialog\ntable Codice\n  1\n  2\n"
-        "file Clienti.TB3\nfield Codice number\ntable Codice\n  1\n  2\n");
-    enter(solution, "Clienti::Codice");
-    type("3");
-    solution.run("Togli");
-    EXPECT_EQ(solution.document().recordCount(), 1);
-    EXPECT_EQ(rowsFile(solution).recordCount(), 2);
-}
-
 const char *const Orders = R"(
 field Stato text
-field Esito global text
 layout Scheda
   body 100
     field Stato 10 10 200 18
@@ -428,7 +346,6 @@ script Riempi
 script Altro
   browse
   perform find Stato Nuovo
-  set Esito = Stato (ConteggioTrovati)
 )";
 
 std::string states(Solution &solution) {
@@ -449,91 +366,43 @@ TEST(GoingOn, AScriptsRequestsAreNotThoseBeingTyped) {
     EXPECT_EQ(states(solution), "Nuovo Sospeso ");
 }
 
-// The step that found nothing finds by the corrected requests, and deletes no others.
+// The step that found nothing finds by the corrected requests as long as they are shown, and deletes no
+// others.
 TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
-    constexpr int Change = 1;
+    constexpr int Change = 1, Cancel = 2;
     const dialogs::People people;
     for (const std::string other : {"", "Altro", "Riempi"}) {
         Solution solution(Orders);
-        {
-            const dialogs::User user({[] { dialogs::click(Change); }});
-            solution.run("Cerca");
-        }
+        const bool findsElse = other == "Altro";
+        std::vector<std::function<void()>> answers{[] { dialogs::click(Change); }};
+        if (findsElse) answers.push_back([] { dialogs::click(Cancel); });
+        const dialogs::User user(answers);
+        solution.run("Cerca");
         ASSERT_EQ(state(), State::Paused) << other;
         if (other != "Riempi") type("Vecchio");
         if (!other.empty()) solution.run(other.c_str());
-        EXPECT_EQ(solution.value("Esito"), other == "Altro" ? "1" : "") << other;
         ASSERT_EQ(state(), State::Paused) << other;
         resume();
         runToEnd();
-        EXPECT_EQ(states(solution), "Nuovo Sospeso ") << other;
+        EXPECT_EQ(states(solution), findsElse ? "Vecchio Nuovo Vecchio Sospeso " : "Nuovo Sospeso ") << other;
         EXPECT_EQ(state(), State::Idle) << other;
     }
 }
 
-// Where it has led the person there, nothing is what there is to see.
-TEST(GoingOn, AFileThatNothingLedToStaysEmptyWhileItIsInFront) {
-    Solution solution(jobs("go to record 2\ngo to related Lavori only\nperform Elenco in Lavori.TB3",
-                           "script Guarda\n  perform Elenco in Lavori.TB3\nscript Lontano\n"
-                           "  go to record 2\n  go to related Lavori only\n"));
-    Document &rows = rowsFile(solution);
-    const auto seen = [&rows](DocumentWindow &front) {
-        QTest::qWait(10);
-        EXPECT_EQ(frontWindow(), &front);
-        return RecordCursor(rows, shownList(rows)).count();
-    };
-    solution.run("Prova");
-    EXPECT_EQ(seen(*windowOf(rows)), 0);
-    ASSERT_FALSE(startScript(rows, scriptByName(rows, "Elenco")));
-    runToEnd();
-    EXPECT_EQ(seen(*windowOf(rows)), 0) << "a script of its own";
-    showDocument(solution.document());
-    EXPECT_EQ(seen(solution.window()), 0);
-    showDocument(rows);
-    EXPECT_EQ(seen(*windowOf(rows)), 4) << "the person comes back";
-
-    showDocument(solution.document());
-    solution.window().goToRecord(2);
-    press(solution, "vai");
-    showDocument(rows);
-    EXPECT_EQ(seen(*windowOf(rows)), 4) << "a button's own step led nowhere";
-
-    solution.run("Lontano");
-    EXPECT_EQ(seen(solution.window()), 0);
-    solution.run("Guarda");
-    EXPECT_EQ(seen(*windowOf(rows)), 4) << "shown by a script that led nowhere";
-}
-
-// Until a person comes to see it.
-TEST(GoingOn, AFileThatNothingLedToStaysEmptyForScripts) {
-    Solution solution(jobs("go to record 2\ngo to related Lavori only\nset Esito = Stato (UltimoErrore)",
-                           "script Crea\n  perform \"Nuovo lavoro\" in Lavori.TB3"));
-    solution.run("Prova");
-    EXPECT_EQ(solution.value("Esito"), "101");
-    Document &rows = rowsFile(solution);
-    RecordCursor shown(rows, shownList(rows));
-    EXPECT_EQ(shown.count(), 0);
-    QTest::qWait(10);
-    EXPECT_EQ(RecordCursor(rows, shownList(rows)).count(), 0) << "nobody is there yet";
-    showDocument(rows);
-    QTest::qWait(10);
-    EXPECT_EQ(windowOf(rows)->cursor().count(), 4);
-
-    // A record that was made there since is what the person has come for.
-    solution.run("Prova");
-    solution.run("Crea");
-    QTest::qWait(10);
-    EXPECT_EQ(windowOf(rows)->cursor().count(), 1);
-    EXPECT_TRUE(ActiveEdit::isInField(windowOf(rows)));
-    EXPECT_TRUE(ActiveEdit::leave());
-
-    solution.run("Prova");
-    QTest::qWait(10);
-    const std::string path = rows.path();
-    ASSERT_FALSE(closeDocument(rows));
-    const Answer<Document *> again = openDocument(path);
-    ASSERT_TRUE(again);
-    EXPECT_EQ(RecordCursor(**again, shownList(**again)).count(), 5);
+// A person finds all records there afterwards, unless the script has ended in that file.
+TEST(GoingOn, AFileThatNothingLedToIsEmptyForTheScript) {
+    const struct {
+        const char *last;
+        int shown;
+    } cases[] = {{"set Esito = Stato (UltimoErrore)", 4}, {"perform Elenco in Lavori.TB3", 0}};
+    for (const auto &[last, shown] : cases) {
+        Solution solution(jobs("go to record 2\ngo to related Lavori only\nperform Svuota in Lavori.TB3\n" +
+                               std::string(last)));
+        solution.run("Prova");
+        Document &rows = rowsFile(solution);
+        EXPECT_EQ(rows.recordCount(), 4) << last;
+        EXPECT_EQ(windowOf(rows)->cursor().count(), shown) << last;
+    }
 }
 
 } // namespace

@@ -174,9 +174,7 @@ Failure goToRecordStep(StepCall &call) {
 Failure goToFieldStep(StepCall &call) {
     const CatalogKey field = call.has(Step::InField) ? SplitCatalogKey(call.step.name) : CatalogKey();
     if (field.field.empty()) {
-        if (!ActiveEdit::leave(Leave::Record)) return Fail::Stopped;
-        leaveKeptRow(*call.window);
-        return {};
+        return ActiveEdit::leave(Leave::Record) ? Failure() : Fail::Stopped;
     }
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
@@ -198,9 +196,7 @@ static Answer<RecordCursor> relatedInUse(StepCall &call) {
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped; // the row may begin with what was typed
     const InUse used = inUse(window);
-    const auto toRow = call.engine.keepsRow() ? keepRow() : [] {};
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    toRow();
     if (!used.isRowOf(call.step.name)) return RecordCursor::related(window.cursor(), call.step.name);
     // From the empty row the others can still be shown.
     const bool leads = !used.row->record().empty() || (call.has(Step::Refreshes) && used.row->count() > 0);
@@ -212,19 +208,17 @@ static bool isEdited(Document &file) {
 }
 
 // The other file shows no records then, unless the person has to stay in one of them: the script may go on to
-// change what is shown there. A person who has pressed a button is still here, and finds all of them there.
+// change what is shown there.
 static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
-    if (file && !mustStay) {
-        if (Failure failure = showNoRecords(**file)) return failure;
-        const bool leadsThere = call.engine.state() == State::Running || *file == &call.document;
-        call.engine.emptied[(*file)->id()] = leadsThere;
-    }
-    return why;
+    if (!file || mustStay || call.engine.state() != State::Running) return why;
+    call.engine.emptied.insert((*file)->id());
+    const Failure failure = showNoRecords(**file);
+    return failure ? failure : why;
 }
 
-Failure goToRelatedStep(StepCall &call) {
+static Failure goToRelated(StepCall &call) {
     if (call.step.name.empty()) return Fail::NotAvailable;
     const Answer<RecordCursor> related = relatedInUse(call);
     if (!related) return leadNowhere(call, related.failed() ? related.failure() : Fail::NoRecord);
@@ -257,6 +251,15 @@ Failure goToRelatedStep(StepCall &call) {
     else
         showDocument(file);
     return {};
+}
+
+Failure goToRelatedStep(StepCall &call) {
+    // The script stays in the row that it comes from; to go elsewhere leaves the record, as ever.
+    const bool isRow = call.window && inUse(*call.window).isRowOf(call.step.name);
+    const std::function<void()> toRow = isRow ? keepRow() : [] {};
+    const Failure failure = goToRelated(call);
+    toRow();
+    return failure;
 }
 
 // The field to enter in a portal's row: the first one in tab order that belongs to its record. `portal` -1
@@ -296,16 +299,6 @@ static Failure goToOnlyRow(StepCall &call) {
     return isThere ? shownAgain(call) : Fail::NotAvailable;
 }
 
-// Whoever goes to the first row or the last one means the order that there is by now. A number that a person
-// types is that of a row in sight.
-static bool beginsAnew(StepCall &call) {
-    if (call.engine.state() != State::Running) return false;
-    if (call.has(Step::InField)) return numberInField(call).valueOr(0) == 1;
-    const bool isFirst =
-        call.choice() == Step::ByNumber && call.has(Step::WithoutDialog) && storedNumber(call) == 1;
-    return isFirst || call.choice() == Step::First || call.choice() == Step::Last;
-}
-
 // To a row of the portal in use, else of the first one. The window stays on its record: what follows changes
 // or deletes the row that is in use.
 Failure goToRowStep(StepCall &call) {
@@ -327,16 +320,17 @@ Failure goToRowStep(StepCall &call) {
         }
         place = first.valueOr({});
     }
-    if (beginsAnew(call) && !beginRowsAnew(window)) return Fail::Stopped;
+    // Whoever goes to the first row or the last one means the order that there is by now.
+    const bool isEnd =
+        !call.has(Step::InField) && (call.choice() == Step::First || call.choice() == Step::Last);
+    if (isEnd && call.engine.state() == State::Running && !beginRowsAnew(window)) return Fail::Stopped;
     const Answer<RecordCursor> related =
         RecordCursor::inPortal(window.cursor(), objects[size_t(portal)].relationship);
     const int records = related ? related->count() : 0;
     int count = window.cursor().record().empty() ? 0 : portalRowCount(window, portal);
     // A loop over the records ends with the last of them: the empty row behind would become one more each
-    // time. Others make rows, or look for the empty one. Without a field to enter it cannot be used at all.
-    const bool isNext = !call.has(Step::InField) && call.choice() == Step::Next;
-    if (call.has(Step::ExitsLoop) || (isNext && call.engine.isErrorAwaited()) || place.object < 0)
-        count = std::min(count, records);
+    // time. Without a field to enter it cannot be used at all.
+    if (call.has(Step::ExitsLoop) || place.object < 0) count = std::min(count, records);
     const Answer<int> target = targetOf(call, std::max(1, used.number), count);
     if (!target) return target.failure();
     place.row = *target;

@@ -20,95 +20,46 @@ bool changesRecord(const StepCall &call) {
 }
 
 bool isInStrayRow(const StepCall &call) { // of a portal; it is another record's by now
-    if (!call.window) return false;
+    if (!call.window || (ActiveEdit::row() > 0 && !ActiveEdit::leave(Leave::Stay))) return false;
     const InUse used = inUse(*call.window);
-    return used.portal >= 0 && used.row->document() && !used.row->record().empty() && !isMasters(*used.row);
-}
-
-bool isDeleted(const RecordCursor &row) {
-    return !RecordCursor(*row.document(), AllRecords).goTo(row.record());
+    if (used.portal < 0 || !used.row->document() || used.row->record().empty()) return false;
+    RecordCursor row = *used.row;
+    return !inAction([&] { return saveMatch(row); }) && isGivenAway(row);
 }
 
 } // namespace
 
-void followChoice(StepCall &call, const Failure &failure) {
-    const int code = call.step.code;
-    const bool findsRelated = code == Step::GoToRelated && call.has(Step::Refreshes);
-    const bool chooses = findsRelated || code == Step::PerformFind || code == Step::FindAll ||
-                         code == Step::FindOmitted || code == Step::ImportRecords;
-    if (!chooses || (failure && failure.code != Fail::NoRecord)) return;
-    const Answer<Document *> file =
-        findsRelated ? relatedDocument(call.document, call.step.name) : Answer<Document *>(&call.document);
-    if (!file) return;
-    std::set<int> &unasked = call.engine.unasked();
-    if (call.engine.errors.last == Fail::NoCriteria && shownList(**file) == AllRecords)
-        unasked.insert((*file)->id());
-    else
-        unasked.erase((*file)->id());
-}
-
 Failure Guards::refusal(StepCall &call) const {
-    const int file = call.document.id();
-    const bool changesAll = call.step.code == Step::DeleteAllRecords || call.step.code == Step::Replace;
-    if (changesAll && unasked.contains(file))
-        return Failure(Fail::NoCriteria).told(NotNow, stepName(call.step.code));
-    if (deletesRecord(call.step.code)) {
-        if (m_withoutRow == file) return Fail::NoRecord;
-        if (isInStrayRow(call)) {
-            const auto row = m_rows.find(file);
-            const bool wasKept =
-                row != m_rows.end() && row->second.isKept && isDeleted(*inUse(*call.window).row);
-            forgetRow();
-            if (wasKept) return {}; // the script has deleted it where it went, and the record comes next
-            return beginRowsAnew(*call.window) ? Fail::NoRecord : Fail::Stopped;
-        }
+    const int file = call.document.id(), code = call.step.code;
+    if (m_unasked.contains(file) && (code == Step::DeleteAllRecords || code == Step::Replace))
+        return Failure(Fail::NoCriteria).told(NotNow, stepName(code));
+    if (m_withoutRow == file && deletesRecord(code)) return Fail::NoRecord;
+    if (deletesRecord(code) && isInStrayRow(call)) {
+        forgetRow();
+        return beginRowsAnew(*call.window) ? Fail::NoRecord : Fail::Stopped;
     }
-    if (!m_paged.contains(file) || !isInPreview(call) || !changesRecord(call)) return {};
-    return Failure(Fail::NotAvailable).told(NotNow, stepName(call.step.code));
-}
-
-// The person may have entered another one meanwhile.
-void Guards::followRow(StepCall &call) {
-    const auto at = m_rows.find(call.document.id());
-    if (at == m_rows.end() || !call.window) return;
-    Row &row = at->second;
-    const InUse used = inUse(*call.window);
-    const Bytes record = used.portal < 0 ? Bytes() : used.row->record();
-    if (row.record.empty()) row.record = record; // it has begun
-    const bool isIn = used.portal >= 0 && row.master == call.window->cursor().record();
-    if (!isIn || row.record != record) leaveRow(call);
-}
-
-bool Guards::keepsRow(int file) {
-    const auto row = m_rows.find(file);
-    if (row == m_rows.end()) return false;
-    row->second.isKept = true;
-    return true;
-}
-
-void Guards::leaveRow(StepCall &call) {
-    const auto row = m_rows.find(call.document.id());
-    if (row == m_rows.end()) return;
-    if (row->second.isKept) leaveKeptRow(*call.window);
-    m_rows.erase(row);
+    const auto preview = m_isOwnPreview.find(file);
+    const bool hasTurned = preview != m_isOwnPreview.end() && !preview->second && isInPreview(call);
+    return hasTurned && changesRecord(call) ? Failure(Fail::NotAvailable).told(NotNow, stepName(code))
+                                            : Failure();
 }
 
 Failure Guards::perform(StepCall &call) {
     const int file = call.document.id(), code = call.step.code; // the step may close the file
-    if (code == Step::PreviewMode) {
-        m_previewed.insert(file);
-        m_paged.erase(file);
-    }
-    if (code == Step::GoToRecord && isInPreview(call) && !m_previewed.contains(file)) m_paged.insert(file);
-    followRow(call);
+    if (code == Step::PreviewMode) m_isOwnPreview[file] = true;
+    if (code == Step::GoToRecord && isInPreview(call)) m_isOwnPreview.try_emplace(file, false);
     Failure failure = refusal(call);
     if (!failure) failure = performStep(call);
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
-    const bool foundNone = code == Step::GoToRow && failure.code == Fail::NoRecord;
-    if (foundNone || code == Step::GoToLayout) leaveRow(call); // also one that is shown already
-    if (code == Step::GoToRow && !failure) m_rows[file] = {call.window->cursor().record(), {}};
+    if (call.engine.errors.last == Fail::NoCriteria)
+        m_unasked.insert(file);
+    else if (!failure && (code == Step::PerformFind || code == Step::FindAll || code == Step::ImportRecords))
+        m_unasked.erase(file);
+    else if (!failure && code == Step::GoToRelated && call.has(Step::Refreshes))
+        if (const Answer<Document *> shown = relatedDocument(call.document, call.step.name))
+            m_unasked.erase((*shown)->id());
     return failure;
 }
 

@@ -54,36 +54,6 @@ Failure chosen(CommandCall &call) {
     return startScript(document, scripts[size_t(call.item - 1)].key);
 }
 
-// The window in front, if a script has led nowhere in its file, and other records are not shown there yet.
-// Where the script has ended in it, the person sees that nothing is there, until coming back from elsewhere.
-// Global fields can be typed in without any record.
-DocumentWindow *leftEmpty() {
-    std::map<int, bool> &emptied = Engine::one().emptied;
-    DocumentWindow *front = frontWindow();
-    if (state() != State::Idle) return nullptr;
-    for (auto &[file, hasEndedThere] : emptied)
-        hasEndedThere = hasEndedThere && front && front->document().id() == file;
-    const auto at = front ? emptied.find(front->document().id()) : emptied.end();
-    if (at == emptied.end()) return nullptr;
-    if (RecordCursor(front->document(), shownList(front->document())).count() == 0)
-        return at->second || ActiveEdit::host() == front ? nullptr : front;
-    emptied.erase(at);
-    return nullptr;
-}
-
-// A person who comes to such a file finds all its records.
-void showLeftRecords() {
-    if (!leftEmpty()) return;
-    startSoon(Frame::current(), [] {
-        DocumentWindow *window = leftEmpty();
-        if (!window || !ActiveEdit::leave()) return;
-        Engine::one().emptied.erase(window->document().id());
-        if (const Failure failure = inAction([&] { return showAllRecords(window->document()); }))
-            return questions().report(failure);
-        window->recordsChanged();
-    });
-}
-
 bool isUserFree(const CommandCall &) {
     return state() != State::Running;
 }
@@ -124,7 +94,6 @@ void install(Frame &frame) {
     addOwnSteps();
     addStatusFunctions();
     onAdjust(listScripts);
-    onAdjust(showLeftRecords);
     // Who changes the mode has done with a script that waits.
     onChoose([](Command command) {
         const bool mode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
@@ -156,16 +125,17 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row))
         return {}; // there is none
     const int file = window.document().id();
-    const bool areRequestsAwaited = engine.waitsForRequestsIn(window);
-    if (areRequestsAwaited && step.code == Step::PerformFind && engine.findsNext()) {
-        engine.resume(); // it may have more to ask for
-        return {};
+    // A script that waits for requests finds with them itself, unless nothing is left for it to do.
+    const bool isAwaited = engine.waitsForRequestsIn(window);
+    if (isAwaited && step.code == Step::PerformFind) {
+        engine.resume();
+        if (engine.hasMore() || !engine.runToEnd()) return {};
     }
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
-    if (areRequestsAwaited && documentById(file) && !window.findMode()) // the step may close it
-        engine.requestsLeft(step.code == Step::PerformFind && shownList(window.document()) != AllRecords);
-    if (state() != State::Running) { // else the script goes on with it
+    const bool isLeft = isAwaited && state() == State::Paused && documentById(file) && !window.findMode();
+    if (isLeft && engine.errors.mayStop) engine.halt(); // as by the menu
+    if (state() != State::Running) {                    // else the script goes on with it
         forgetRow();
         leaveScriptsField();
     }

@@ -35,17 +35,10 @@ std::vector<Kept> keptFor(Setting setting) {
     return {};
 }
 
-// "print" keeps what it names for its own job. Former scripts have the same setup for a "printer" before it.
-bool namesItsJob(const ScriptCall &script) {
-    return std::ranges::any_of(*script.steps, [](const Step &step) {
-        return step.code == Step::Print && step.options & Step::RestoresSettings;
-    });
-}
-
 Failure bringSetup(StepCall &call, const Bytes &home) {
     Document &document = call.document;
     const Answer<pages::Setup> kept = pages::readSetup(document.read(), home + at::PageSetup);
-    if (!kept || namesItsJob(*call.engine.current())) return {};
+    if (!kept) return {};
     call.engine.brought()[{document.id(), Setting::PageSetup}] = home;
     return pages::setSetup(document, pages::completed(document, *kept));
 }
@@ -55,7 +48,8 @@ Failure bringSetup(StepCall &call, const Bytes &home) {
 Failure restoreSetting(StepCall &call, Setting setting) {
     const Bytes home = keptByScript();
     if (home.empty() || setting == Setting::None) return {};
-    if (setting == Setting::Requests && call.engine.current()->findsAgain) return {};
+    const bool isCorrected = call.engine.current()->findsAgain && call.window && call.window->findMode();
+    if (setting == Setting::Requests && isCorrected) return {};
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
     Document &document = call.document;

@@ -97,30 +97,17 @@ Failure run(StepCall &call, const StepRow *row) {
     return row && row->run ? row->run(call) : runCommand(call, command);
 }
 
-// A step that is not available is passed over, unless later ones count on it: they would change other
-// records, or take former contents for new ones.
+// Nothing to undo, to copy or to paste is no mistake, nor are records that are not there. All else is told:
+// later steps count on it.
 Failure unavailable(StepCall &call, const Failure &failure) {
-    constexpr Step::Code onRecordsShown[] = {Step::DuplicateRecord,
-                                             Step::DeleteRecord,
-                                             Step::DeleteThisRecord,
-                                             Step::DeleteAllRecords,
-                                             Step::Omit,
-                                             Step::OmitSeveral,
-                                             Step::Sort,
-                                             Step::GoToRelated,
-                                             Step::GoToRow,
-                                             Step::Replace,
-                                             Step::LookUpAgain,
-                                             Step::ExportRecords,
-                                             Step::Print};
-    constexpr Step::Code others[] = {Step::NewRecord,     Step::FindOmitted, Step::ModifyLastFind,
-                                     Step::ImportRecords, Step::SaveCopy,    Step::UpdateLink};
     const int code = call.step.code;
     const bool showsNone = call.window && call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
-    const bool isTold =
-        std::ranges::count(others, code) || (!showsNone && std::ranges::count(onRecordsShown, code));
-    return isTold ? failure.told(NotNow, stepName(code)) : failure;
+    const bool isWork = code == Step::Replace || code == Step::LookUpAgain || code == Step::UpdateLink;
+    const bool addsRecords = code == Step::NewRecord || code == Step::ImportRecords;
+    const bool mayMiss = code == Step::Undo || code == Step::RevertRecord || (showsNone && !addsRecords) ||
+                         (stepCommand(code).inField && !isWork);
+    return mayMiss ? failure : failure.told(NotNow, stepName(code));
 }
 
 // A related field is there, even where its file is not.
@@ -186,10 +173,7 @@ Failure performStep(StepCall &call) {
     // Steps mean the records, not what somebody draws there.
     const bool isDrawn = call.window && call.window->mode() == LayoutMode;
     Failure failure = isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
-    if (documentById(file)) {
-        failure = whyAbsent(call.document, failure);
-        followChoice(call, failure);
-    }
+    if (documentById(file)) failure = whyAbsent(call.document, failure);
     errors.step = 0;
     const bool inScript = call.engine.state() == State::Running; // a button tells of any step
     return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;

@@ -109,11 +109,6 @@ const StepCase Cases[] = {
     {"copy in Nome\ngo to record 2\nclear in Età\ncopy in Età\npaste in Nome all\nset Esito = Nome", "Bruno"},
     {"copy in Somma\npaste in Nome all\nset Esito = Nome", "123"},
     {"copy record without dialog\npaste in Nome all\nset Esito = ContaOccorrenze (Nome; \"Carla\")", "0"},
-    {"go to field Righe::Articolo\ngo to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next\n"
-     "  exit loop if Stato (UltimoErrore) = 101 OR Conteggio (Righe::Articolo) > 5\nset Esito = Conteggio "
-     "(Righe::Articolo)",
-     "2"},
-    // Who does not ask for that error makes rows, or looks for the empty one.
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "5"},

@@ -46,14 +46,13 @@ Failure viewAsListStep(StepCall &call) {
 Failure adjustWindowStep(StepCall &call) {
     QMdiSubWindow *frame = frameOf(*call.window);
     const bool restore = call.has(Step::FirstChoice), enlarge = call.has(Step::SecondChoice);
-    if (restore || enlarge) call.engine.bringBack(call.document);
     if (!frame || frame->mdiArea()->viewMode() == QMdiArea::TabbedView) {
         if (restore || enlarge) {
             showDocument(call.document);
             return {};
         }
         if (ActiveEdit::host() == call.window && !ActiveEdit::leave()) return Fail::Stopped;
-        if (frontWindow() != call.window || showFormer(*call.window)) call.engine.putAway(call.document);
+        if (frontWindow() != call.window || showFormer(*call.window)) call.engine.showFrontAtEnd();
         return {};
     }
     if (restore && enlarge) {
@@ -63,7 +62,7 @@ Failure adjustWindowStep(StepCall &call) {
         restore ? frame->showNormal() : frame->showMaximized();
     } else {
         frame->showMinimized();
-        if (frame->isMinimized()) call.engine.putAway(call.document);
+        if (frame->isMinimized()) call.engine.showFrontAtEnd();
     }
     call.engine.showNow(*call.window);
     return {};
@@ -79,7 +78,6 @@ Failure refreshStep(StepCall &call) {
     if (call.has(Step::Refreshes)) {
         if (ActiveEdit::isActive() && ActiveEdit::host() != call.window && !ActiveEdit::leave())
             return Fail::Stopped;
-        call.engine.bringBack(call.document);
         showDocument(call.document);
     }
     call.window->refresh();

@@ -294,7 +294,7 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     Program program("value list Sigle\n  BO\n  RM\nfield Nota text\nfield Sigla text\nlayout Scheda\n"
                     "  body 100\n    field Nota 10 10 200 60\n    field Sigla 10 80 90 18 popup Sigle\n"
                     "script Mostra\n  loop\n    pause 1\n    go to record next or exit loop\n"
-                    "table Nota\n  uno\n  due\n  tre\n  quattro\n  cinque\n");
+                    "table Nota\n  uno\n  due\n  tre\n  quattro\n");
     program.choose(Do::ScriptsMenu, 1);
     scripts::runToEnd();
     program.click("Nota");
@@ -314,13 +314,7 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     program.click("Sigla");
     program.type("bo"); // as by a scanner: nothing is left to choose
     EXPECT_TRUE(isOn(4));
-    EXPECT_TRUE(isOn(5));
-    program.click("Nota");
-    for (int i = 0; i < 10 && scripts::state() != scripts::State::Idle; ++i) {
-        program.type("8001234567890"); // code upon code
-        QTest::qWait(400);
-    }
-    EXPECT_EQ(scripts::state(), scripts::State::Idle);
+    EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
     const std::pair<const char *, const char *> stored[] = {
         {"adagio", ""}, {"due", "RM"}, {"tre", "bo"}, {"quattro", ""}};
     for (int i = 0; i < 4; ++i) {
@@ -437,34 +431,9 @@ script Chiede
 script "Chiede solo"
   find mode
   pause
-  set Esito = Nome
 script "Aspetta in un record"
   pause
   set Esito = Nome
-script "Chiede altrove"
-  find mode
-  pause
-  if Esito = "basta"
-    browse
-    halt
-  perform Completa
-  set Esito = Nome
-script Completa
-  set Nome = Nome & "a"
-  perform find
-script "Fa chiedere"
-  perform "Chiede e torna"
-  set Nome = Nome & "a"
-  perform find
-  set Esito = Nome
-script "Chiede e torna"
-  find mode
-  pause
-script "Chiede e cerca altro"
-  find mode
-  pause
-  set Esito = Nome
-  perform find Nome Anna
 table Nome
   Anna
   Bruno
@@ -475,10 +444,10 @@ table Nome
         int script, button;
         scripts::State state;
         const char *outcome;
-    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"}, {1, Cancels, scripts::State::Idle, ""},
-                 {2, Finds, scripts::State::Idle, "Carla"}, {2, Cancels, scripts::State::Idle, ""},
-                 {3, Cancels, scripts::State::Paused, ""},  {4, Finds, scripts::State::Idle, "Carla"},
-                 {6, Finds, scripts::State::Idle, "Carla"}, {8, Finds, scripts::State::Idle, "Carla"}};
+    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"},
+                 {1, Cancels, scripts::State::Idle, ""},
+                 {2, Finds, scripts::State::Idle, ""},
+                 {3, Cancels, scripts::State::Paused, ""}};
     for (const auto &[script, button, state, outcome] : cases) {
         SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
         Program program(Source);
