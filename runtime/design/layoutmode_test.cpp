@@ -698,36 +698,23 @@ TEST_F(LayoutMode, TheLastPartGrowsForWhatIsPutIntoIt) {
     }
 }
 
-TEST_F(LayoutMode, LinesThatAreMovedWithinATextKeepTheirLooks) {
+TEST_F(LayoutMode, WhatIsPastedIntoATextLooksLikeWhatStandsThere) {
     editor().tool = Tool::Text;
     designer.clickAt(at(200, 100));
-    designer.type("Uno\nDue\n");
+    designer.type("Uno");
     EditRecord &text = *editedText(designer.window());
-    const auto looksOf = [&](int start, int end) {
-        CharStyle style;
-        text.QTESetSelect(start, end);
-        text.QTEContinuousStyle(StyleSize | StyleColour, style);
-        return std::tuple(int(style.text.size), toColour(style.colour), text.QTEGetJust());
-    };
-    ParaStyle centred;
-    centred.alignment = JustCentre;
-    text.QTESetSelect(0, 4);
-    text.QTESetStyle(StyleSize | StyleColour, {.text = {.size = 24}, .colour = toRgb(White)});
-    text.QTESetParaStyle(ParaAlignment, centred);
-    designer.key(Qt::Key_X, Qt::ControlModifier);
-    text.QTESetSelect(EndOfText, EndOfText);
-    designer.key(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(text.QTEGetText(), "Due\rUno\r");
-    EXPECT_EQ(looksOf(4, 7), std::tuple(24, White, int(JustCentre)));
+    text.QTESetSelect(0, 3);
+    text.QTESetStyle(StyleSize, {.text = {.size = 24}, .colour = {}});
     Parts foreign;
-    foreign.put("TEXT", "Tre");
+    foreign.put("TEXT", "Due");
     foreign.put("styl", SwapStyleScrap({{0, {{.size = 36}, {}}}}));
-    foreign.put("para", QTESwapParaScrap({{0, {}}}));
     copyParts(foreign);
     designer.key(Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(text.QTEGetText(), "Due\rTre\r");
-    EXPECT_EQ(looksOf(4, 7), std::tuple(24, White, int(JustCentre)))
-        << "from elsewhere, as what stands there";
+    text.QTESetSelect(0, 3);
+    CharStyle style;
+    text.QTEContinuousStyle(StyleSize, style);
+    EXPECT_EQ(text.QTEGetText(), "Due");
+    EXPECT_EQ(style.text.size, 24);
 }
 
 // Somebody selects a word, and types over it by mistake.

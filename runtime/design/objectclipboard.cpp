@@ -9,7 +9,6 @@ namespace design {
 namespace {
 
 constexpr int16_t TooLarge = 3411, OneFileOnly = 3431;
-constexpr const char *FromPart = "from";
 constexpr int WidestText = 400, UnknownSize = 64, MostOfPicture = 300;
 
 // What is being dragged out of a window; dropped there again, it moves.
@@ -131,17 +130,6 @@ Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Pla
                               : addContents(window, contents, at);
 }
 
-// Which text is being typed: lines that are moved within it keep their looks.
-Bytes editedPlace(DocumentWindow &window) {
-    const Editor &editor = editorOf(window.document());
-    Bytes place = std::to_string(window.document().id()) + '/' + editor.layout().key;
-    for (const int id : editor.selection())
-        place += '/' + std::to_string(id);
-    if (editor.selection().empty())
-        place += '/' + std::to_string(editor.layout().lastId + 1); // will be its id
-    return place;
-}
-
 Parts taken(const Parts &parts) { // they are gone after the drag
     if (!hasObjects(parts)) return takenFrom(parts, fitsContainer(parts));
     Parts all;
@@ -188,7 +176,6 @@ Failure copySelected(DocumentWindow &window) {
         parts.put("TEXT", copy.text);
         if (!copy.styles.empty()) parts.put("styl", SwapStyleScrap(copy.styles));
         if (!copy.paras.empty()) parts.put("para", QTESwapParaScrap(copy.paras));
-        parts.put(FromPart, editedPlace(window));
         copyParts(parts);
         return {};
     }
@@ -202,13 +189,11 @@ Failure copySelected(DocumentWindow &window) {
 Failure pasteIntoLayout(DocumentWindow &window) {
     const Parts parts = GetScrap();
     if (!editedText(window)) return pasteParts(window, parts, editorOf(window.document()).pasteAt);
-    StyledText typed = styledTextIn(parts);
-    if (typed.text.empty()) return Fail::NothingThere;
-    if (parts.get(FromPart) != editedPlace(window))
-        typed = {typed.text, {}, {}}; // it looks like what stands here
+    const Bytes typed = styledTextIn(parts).text;
+    if (typed.empty()) return Fail::NothingThere;
     EditRecord *text = textToReplace(window);
     if (!text) return Fail::Stopped;
-    text->QTEInsert(typed);
+    text->QTEInsert({typed, {}, {}}); // it looks like what stands here
     text->QTESelView();
     window.refresh();
     return {};
