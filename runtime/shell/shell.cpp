@@ -52,7 +52,7 @@ QString solution() {
     return QFileInfo::exists(path) ? path : named;
 }
 
-int signalPipe[2];
+int signalPipe[2]; // one for all shells, as tests start them
 
 void onSignal(int) {
     const char byte = 1;
@@ -453,7 +453,8 @@ bool Shell::endWithSession() {
 }
 
 void Shell::watchSignals() {
-    if (socketpair(AF_UNIX, SOCK_STREAM, 0, signalPipe) != 0) return;
+    static const bool isThere = socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, signalPipe) == 0;
+    if (!isThere) return;
     auto *notifier = new QSocketNotifier(signalPipe[1], QSocketNotifier::Read, m_frame.get());
     QObject::connect(notifier, &QSocketNotifier::activated, m_frame.get(), [this] {
         char byte;
