@@ -238,17 +238,19 @@ Failure makeRelated(RecordCursor &cursor) {
     RecordCursor made = cursor;
     if (Failure failure = newRecord(made, nullptr)) return failure;
     const CatalogKey matchField{{}, relationship.relatedField};
-    const Check unchecked{false, {}};
+    // Whoever may only read the fields that join them can add records all the same.
+    const auto join = [](RecordCursor record, const CatalogKey &field, const FieldValue &value) {
+        const OwnRights rights(*record.document());
+        return setValue(record, field, value, {false, {}});
+    };
     if (joint->fromRelated) {
         const Answer<FieldValue> serial = getValue(made, matchField);
         if (!serial)
             return serial.failed() ? serial.failure()
                                    : fieldFailure(Fail::MasterFieldEmpty, *master.document(),
                                                   {{}, relationship.masterField});
-        RecordCursor changed = master;
-        if (Failure failure = setValue(changed, {{}, relationship.masterField}, *serial, unchecked))
-            return failure;
-    } else if (Failure failure = setValue(made, matchField, joint->match, unchecked)) {
+        if (Failure failure = join(master, {{}, relationship.masterField}, *serial)) return failure;
+    } else if (Failure failure = join(made, matchField, joint->match)) {
         return failure;
     }
     cursor.place(made.record());

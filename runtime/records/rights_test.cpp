@@ -84,6 +84,27 @@ TEST(Rights, TheRowForANewRecordAsksWhetherTheUserMayMakeOne) {
     }
 }
 
+// The program joins them to their master itself, in whichever direction the value goes.
+TEST(Rights, WhoMayOnlyReadTheMatchFieldsAddsRecordsThroughThem) {
+    for (const bool bySerial : {false, true}) {
+        Solution file;
+        const CatalogKey number = file.data("Numero"), name = file.data("Nome"),
+                         order = file.data("Fattura", TextType, bySerial ? EntersSerial : 0);
+        const Bytes rows = file.relate("Righe", number, order, Relationship::CreatesRelated);
+        RecordCursor master = file.record({{number, bySerial ? "" : "7"}});
+        for (const CatalogKey &field : {number, order})
+            setFieldAccess(*file, field.field, ReadOnlyAccess);
+        Action action;
+        action.note({Change::Items, file->id(), {}, {}});
+        must(action.commit());
+        RecordCursor row = must(RecordCursor::related(master, rows, 0));
+        EXPECT_EQ(file.set(row, {rows, name.field}, "vino"), 0) << bySerial;
+        EXPECT_EQ(file.get(master, {rows, name.field}), "vino") << bySerial;
+        EXPECT_NE(file.get(row, order), "") << bySerial;
+        EXPECT_EQ(file.set(row, order, "8"), Fail::FieldNotWritable) << bySerial;
+    }
+}
+
 namespace {
 
 // The boss and two clerks, who may not see what is paid.

@@ -202,7 +202,7 @@ Answer<Held> holderOf(const RecordCursor &cursor, const CatalogKey &field, bool 
 // Whether the user may see what is in a field, else reading it fails with 202: the one place that tells.
 bool mayRead(const Document &document, const FieldInfo &info);
 // While it lives, a file reads its own fields whatever the user may see: for its calculations, its lookups
-// and what it checks. Other files are asked as ever.
+// and what it checks. It also joins records by fields that he may only read. Other files are asked as ever.
 class OwnRights {
 public:
     explicit OwnRights(const Document &document);

@@ -445,7 +445,8 @@ Failure refusal(const Held &held, const RecordCursor &cursor, const CatalogKey &
         const bool searched = !container && !held.info->is(FieldDefinition::Summary) && definition.state != 0;
         return searched ? Failure() : unchangeable;
     }
-    if (definition.state != 1 || !(global || held.info->is(FieldDefinition::Data))) return unchangeable;
+    const bool isAllowed = definition.state == 1 || ownReader == &held.document();
+    if (!isAllowed || !(global || held.info->is(FieldDefinition::Data))) return unchangeable;
     return global && container && held.document().readOnly() ? unchangeable : Failure();
 }
 
