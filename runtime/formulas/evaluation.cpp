@@ -47,6 +47,11 @@ void Evaluation::mergeDown() {
     pop();
 }
 
+void Evaluation::endTooLong() {
+    failure = Fail::TextTooLong;
+    stopped = true;
+}
+
 size_t Evaluation::listStart() {
     for (size_t i = stack.size(); i-- > 0;)
         if (stack[i].validity == Marker) return i;
@@ -95,7 +100,7 @@ void Evaluation::setNumber(Entry &entry, double number, uint8_t type) {
 }
 
 void Evaluation::setText(Entry &entry, Text text, uint8_t type) {
-    checkLength(text);
+    if (text.size() > LongestText) endTooLong();
     entry.text = std::move(text);
     entry.isText = true;
     entry.type = type;

@@ -47,6 +47,7 @@ struct Evaluation {
     Validity merged(Validity a, Validity b) const; // of what is made of two values
     // The top entry goes; the one below it takes both validities.
     void mergeDown();
+    void endTooLong(); // a text would pass the longest one
     // The place of the marker before a list of arguments. Damaged code may have none: it stops the
     // evaluation.
     size_t listStart();
@@ -62,9 +63,6 @@ struct Evaluation {
     // A field's value; absent becomes invalid.
     void setValue(Entry &entry, const Answer<FieldValue> &value);
     bool read(Entry &entry, const FieldValue &value); // false when it is not of its type
-
-private:
-    void checkLength(const Text &text) { stopped |= text.size() > LongestText; }
 };
 
 bool isNearlyZero(double number);

@@ -66,7 +66,7 @@ struct Wanted { // of the result
     bool isCriterion = false; // a text stays as it is: "=" or "1/5/2024...31/5/2024" is no date
 };
 // The result as its file stores it. An empty value when the formula has no result for this record. Failed
-// only when a value could not be read.
+// only when a value could not be read, or a text would be longer than a field holds.
 Answer<FieldValue> evaluate(std::string_view code, Document &document, Values &values,
                             const Wanted &wanted = {});
 bool isTrue(const FieldValue &value);

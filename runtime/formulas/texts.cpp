@@ -57,10 +57,7 @@ void substitute(Evaluation &e) {
     if (!search.empty())
         for (size_t at = 0; (at = text.find(search, at)) != Text::npos; at += search.size())
             ++matches;
-    if (text.size() + matches * with.size() > LongestText + matches * search.size()) {
-        e.stopped = true;
-        return;
-    }
+    if (text.size() + matches * with.size() > LongestText + matches * search.size()) return e.endTooLong();
     ReplaceAll(text, search, with);
     e.setText(e.top(2), std::move(text));
     mergeDown(e, 2);

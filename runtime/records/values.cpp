@@ -292,7 +292,10 @@ Answer<FieldValue> calculate(const RecordCursor &cursor, const CatalogKey &field
     const OwnRights rights(*cursor.document());
     const formulas::Wanted wanted{.type = DataType(info.definition.dataType),
                                   .alwaysValid = bool(info.definition.options & AlwaysEvaluated)};
-    return evaluateFor(cursor, field, wanted, code, ahead);
+    Answer<FieldValue> value = evaluateFor(cursor, field, wanted, code, ahead);
+    if (value.failure().code == Fail::TextTooLong)
+        return FieldValue{wanted.type, {}, 0, cursor.document()}; // as without a result
+    return value;
 }
 
 Answer<FieldValue> workOut(const RecordCursor &cursor, std::string_view code, DataType type, int repetition,
