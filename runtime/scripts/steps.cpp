@@ -75,7 +75,9 @@ Failure runCommand(StepCall &call, Command command) {
     if (code == Step::Paste && call.has(Step::PastesPlain)) command = Do::PastePlain;
     if (code == Step::DeleteRecord && call.has(Step::WithoutDialog)) command = Do::DeleteWithoutAsking;
     if (call.has(Step::InField)) {
-        if (Failure failure = goToFieldStep(call)) return failure;
+        const Failure failure = goToFieldStep(call);
+        if (failure && code == Step::Copy) ZeroScrap(); // else the former record's value would be pasted
+        if (failure) return failure;
     } else {
         selectFor(call);
     }

@@ -27,9 +27,13 @@ relationship Righe
   file Righe.TB3
   match Codice = Cliente
   create related
+relationship Fornitori
+  file Righe.TB3
+  match Nome = Ditta
 file Righe.TB3
 field Cliente number
 field Articolo text
+field Ditta text
 table Cliente | Articolo
   1 | Pane
   1 | Vino
@@ -42,6 +46,7 @@ layout Scheda
     field Età 10 50 50 10
     field Somma 10 65 50 10
     field Stato 70 65 50 10 popup Nomi
+    field Fornitori::Ditta 130 65 50 10
     portal Righe 10 80 200 100 rows 3 scrolling
       field Righe::Articolo 1 1 100 15
 table Codice | Nome | Età | Giorno
@@ -108,6 +113,12 @@ const StepCase Cases[] = {
     // An empty field is copied, too, and a calculation.
     {"copy in Nome\ngo to record 2\nclear in Età\ncopy in Età\npaste in Nome all\nset Esito = Nome", "Bruno"},
     {"copy in Somma\npaste in Nome all\nset Esito = Nome", "123"},
+    {"copy in Nome\ngo to record 2\ncopy in Fornitori::Ditta\npaste in Nome all\nset Esito = Nome", "Bruno"},
+    // A text that would be too long stays as it was.
+    {"set Stato = \"x\"\nloop\n  set Età = Età + 1\n  set Stato = Stato & Stato\n  exit loop if Stato "
+     "(UltimoErrore) = 2 OR Età > 60\nset Esito = Lunghezza (Stato)\nreplace Stato = Sostituisci (Stato; "
+     "\"x\"; \"xx\")\nset Esito = Stato (UltimoErrore) & \" \" & Esito & \" \" & Lunghezza (Stato)",
+     "2 32768 32768"},
     {"copy record without dialog\npaste in Nome all\nset Esito = ContaOccorrenze (Nome; \"Carla\")", "0"},
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
