@@ -10,8 +10,9 @@
 #                libclang-rt-14-dev:
 #                cmake -S . -B build-fuzz -G Ninja -DCMAKE_CXX_COMPILER=clang++ -DSANITIZE=ON -DFUZZ=ON
 #   main.cpp, *_main.cpp   left to the folder's own add_executable()
-# Options: SHARED; TEST_USES libraries that only the tests need; FILES a b takes a.cpp, a.h, a_test.cpp... alone,
-# where a folder holds several libraries.
+# Options: SHARED; TEST_USES libraries that only the tests need; TEST_GROUPS 8 runs the tests in so many groups side by
+# side: each test in one of them, by its place in the program; FILES a b takes a.cpp, a.h, a_test.cpp... alone, where a
+# folder holds several libraries.
 set(CMAKE_AUTOMOC ON)
 set(CMAKE_AUTORCC ON)
 
@@ -32,7 +33,7 @@ if("$ENV{LANG}" MATCHES "^it_IT")
 endif()
 
 function(package NAME)
-  cmake_parse_arguments(P "SHARED" "" "USES;TEST_USES;FILES" ${ARGN})
+  cmake_parse_arguments(P "SHARED" "TEST_GROUPS" "USES;TEST_USES;FILES" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cpp)
   file(GLOB benches CONFIGURE_DEPENDS *_bench.cpp)
@@ -65,9 +66,20 @@ function(package NAME)
       target_precompile_headers(${NAME}_test REUSE_FROM window_tests_main)
     endif()
     target_compile_definitions(${NAME}_test PRIVATE SOURCE_DIR="${CMAKE_CURRENT_SOURCE_DIR}")
-    add_test(NAME ${NAME} COMMAND ${NAME}_test)
-    set_tests_properties(${NAME} PROPERTIES TIMEOUT 600 ENVIRONMENT
-      "QT_QPA_PLATFORM=offscreen;LC_ALL=${TEST_LANGUAGE};ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1")
+    if(NOT P_TEST_GROUPS)
+      set(P_TEST_GROUPS 1)
+    endif()
+    foreach(group RANGE 1 ${P_TEST_GROUPS})
+      set(test ${NAME})
+      if(P_TEST_GROUPS GREATER 1)
+        set(test ${NAME}_${group})
+      endif()
+      math(EXPR index "${group} - 1")
+      add_test(NAME ${test} COMMAND ${NAME}_test)
+      set_tests_properties(${test} PROPERTIES TIMEOUT 600 ENVIRONMENT
+        "QT_QPA_PLATFORM=offscreen;LC_ALL=${TEST_LANGUAGE};ASAN_OPTIONS=detect_leaks=0;UBSAN_OPTIONS=print_stacktrace=1;\
+GTEST_TOTAL_SHARDS=${P_TEST_GROUPS};GTEST_SHARD_INDEX=${index}")
+    endforeach()
   endif()
   foreach(bench ${benches})
     get_filename_component(program ${bench} NAME_WE)

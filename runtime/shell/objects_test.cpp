@@ -702,7 +702,8 @@ TEST_F(ObjectsTest, LinksLeadToTheFilesOfTheirSolution) {
 }
 
 TEST_F(ObjectsTest, LinksAreUpdatedAndBroken) {
-    const printers::TestQueue queue; // first: idle rounds follow links every other second
+    program->shell().frame().idle = nullptr; // it follows links by itself
+    const printers::TestQueue queue;
     insert("Foto", "lettera.txt", true);
     EXPECT_EQ(text("Foto"), "Prima");
     const Contents before = contents("Foto");
