@@ -157,15 +157,7 @@ void closeField() {
             if (tools.closed) tools.closed();
     }
     if (e.host && e.kind != Edit::Nothing) e.host->redraw(e.host->area());
-    e.text.reset();
-    e.kind = Edit::Nothing;
-    e.place = {};
-    e.modified = e.pending = false;
-    e.choices.clear();
-    e.current = -1;
-    e.letters.clear();
-    e.found.clear();
-    e.undo = {};
+    static_cast<Entry &>(e) = {};
 }
 
 void forget() {
@@ -682,10 +674,10 @@ bool ActiveEdit::isModified() {
     return edit().modified;
 }
 bool ActiveEdit::isGlobal() {
-    return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().isGlobal();
+    return edit().isGlobal();
 }
 bool ActiveEdit::isWritable() {
-    return edit().kind != Edit::Nothing && edit().kind != Edit::Row && edit().writable;
+    return edit().writable;
 }
 bool ActiveEdit::isEnteredByStep() {
     return edit().isByStep;

@@ -19,31 +19,21 @@ enum class Undo : uint8_t {
     Clearing = 8
 };
 
-struct Edit : LiveField {
+// What belongs to one entry into a field or a row, and goes with it.
+struct Entry {
     enum Kind : uint8_t { Nothing, Typed, Buttons, Menu, Container, Row };
-    struct Open {
-        RecordCursor cursor;
-        bool inEdit = false; // a new row's record begins when something is typed
-    };
 
-    FieldHost *host = nullptr;
-    std::vector<Open> records; // of the window, then the related one that holds the field
     Kind kind = Nothing;
     FieldPlace place;
-    uint32_t usedAt = 0;   // when a person has clicked there or typed last; 0: not yet
-    int quickKeys = 0;      // that came right behind another one, in a row
-    bool isByStep = false; // see isEnteredByStep()
-    int entries = 0;       // how often a field or a row was entered
-    int begun = 0;          // how many empty rows have become a record...
-    RecordCursor lastBegun; // ...and the last one
-    CatalogKey field;      // as named from the last record
+    CatalogKey field; // as named from the last record
     FieldDefinition definition;
     Document *home = nullptr; // holds the field
     bool writable = false, modified = false;
+    uint32_t usedAt = 0;     // when a person has clicked there or typed last; 0: not yet
+    int quickKeys = 0;       // that came right behind another one, in a row
+    bool isByStep = false;   // see isEnteredByStep()
     Text before;             // what the text was when it was loaded, or stored last
     bool isByScript = false; // what was changed since then, or some of it
-    CatalogKey refused;      // a value that the person wants to correct
-    RecordCursor doomed;     // about to be deleted: nothing is asked about it
 
     // Check boxes and menus keep their value in it too, undrawn.
     std::unique_ptr<EditRecord> text;
@@ -72,6 +62,21 @@ struct Edit : LiveField {
     Text found;       // the value marked in the list below the field; known also once that has closed
     uint32_t lettersAt = 0;
     bool pending = false; // list or menu open as soon as there is time
+};
+
+struct Edit : LiveField, Entry {
+    struct Open {
+        RecordCursor cursor;
+        bool inEdit = false; // a new row's record begins when something is typed
+    };
+
+    FieldHost *host = nullptr;
+    std::vector<Open> records; // of the window, then the related one that holds the field
+    int entries = 0;           // how often a field or a row was entered
+    int begun = 0;             // how many empty rows have become a record...
+    RecordCursor lastBegun;    // ...and the last one
+    CatalogKey refused;        // a value that the person wants to correct
+    RecordCursor doomed;       // about to be deleted: nothing is asked about it
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }
