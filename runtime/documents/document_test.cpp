@@ -725,6 +725,23 @@ TEST_F(Rights, RelatedFilesWorkTheirPasswordOutOnce) {
     EXPECT_EQ(open(related, {.origin = file.document}), 1) << "it has the old one";
 }
 
+// The boss's password is one related file's own; the clerks' opens the solution without a question.
+TEST_F(Rights, RelatedFilesTakeThePasswordThatASolutionOpensWithByItself) {
+    TestDocument file, related("Altra.TB3");
+    for (TestDocument *each : {&file, &related}) {
+        Action action;
+        const Answer<Bytes> boss = addPassword(**each, "capo", AllPrivileges);
+        const Answer<Bytes> clerk = addPassword(**each, "banco", PrivilegeOpen | PrivilegeExport);
+        ASSERT_FALSE(setDefaultPassword(**each, each == &file ? *clerk : *boss));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_EQ(open(file), 0);
+    ASSERT_EQ(open(related, {.origin = file.document}), 0);
+    EXPECT_EQ(related->privileges(), PrivilegeOpen | PrivilegeExport);
+    ASSERT_EQ(open(related), 0);
+    EXPECT_EQ(related->privileges(), AllPrivileges) << "opened for itself";
+}
+
 TEST_F(Rights, WhoCameInWithoutAPasswordGivesNobodyOne) {
     TestDocument file;
     EXPECT_FALSE(hasPassword(*file));

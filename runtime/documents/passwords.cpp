@@ -181,7 +181,7 @@ bool passwordsAreIntact(FileSlot &file) {
 void takeRights(DocumentData &data, const StoredPassword &found, const Text &password) {
     data.passwordKey = found.key;
     data.password = password;
-    data.passwordHash = password.empty() ? Bytes() : found.hash;
+    data.passwordHash = found.hash;
     data.privileges = found.privileges;
     DocumentPrefs prefs;
     constexpr uint16_t WithoutDesign = 0x40;
@@ -203,6 +203,13 @@ Failure enterPassword(DocumentData &data, const OpenOptions &options) {
     if (given && !given->empty()) {
         const StoredPassword *found = findPassword(all, *given);
         if (suffices(found)) return takeRights(data, *found, *given), Failure();
+    }
+    // Files that got their passwords together know one that nobody has typed, too.
+    if (const Bytes known = options.origin ? OpenFiles::data(*options.origin).passwordHash : Bytes();
+        !known.empty() && !options.password) {
+        const auto same = std::ranges::find(all, known, &StoredPassword::hash);
+        if (same != all.end() && suffices(&*same))
+            return takeRights(data, *same, given.value_or(Text())), Failure();
     }
     if (!options.askPassword) {
         const auto own = std::ranges::find(all, defaultPassword(data.file), &StoredPassword::key);
