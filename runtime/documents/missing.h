@@ -19,6 +19,8 @@ bool isMissing(Document &document, const Bytes &reference);
 // Closes a file that was opened to read from it, with those that it has led to: not `before`, the files that
 // were open then, nor what others need by now. All by their ids.
 void closeWithNeeded(int document, const std::set<int> &before);
+// Those that would close so, itself included.
+std::set<int> neededOnlyBy(int document, const std::set<int> &before);
 
 // Meanwhile only files that open by themselves do so. For the others a person is asked when they are next
 // needed.

@@ -278,14 +278,19 @@ static std::set<int> withNeeded(std::set<int> files) {
     return files;
 }
 
-void closeWithNeeded(int document, const std::set<int> &before) {
+std::set<int> neededOnlyBy(int document, const std::set<int> &before) {
     std::set<int> gone = withNeeded({document}), others;
     std::erase_if(gone, [&](int file) { return before.contains(file); });
     for (const Document *open : openDocuments())
         if (!gone.contains(open->id())) others.insert(open->id());
     others = withNeeded(std::move(others));
-    for (const int id : gone) // those that need others first: they are older
-        if (Document *file = documentById(id); file && !others.contains(id)) closeDocument(*file, true);
+    std::erase_if(gone, [&](int file) { return others.contains(file); });
+    return gone;
+}
+
+void closeWithNeeded(int document, const std::set<int> &before) {
+    for (const int id : neededOnlyBy(document, before)) // those that need others first: they are older
+        if (Document *file = documentById(id)) closeDocument(*file, true);
 }
 
 Failure missingFile(Document &document, const Bytes &key) {

@@ -5,6 +5,7 @@
 #include "platform/toolbox/heldinput.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"
+#include "runtime/windows/unseen.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -375,7 +376,7 @@ void Engine::closeBehindScript(Document &document) {
     };
     const int id = document.id();
     Failure failure = isEdited() ? leaveAloud() : Failure();
-    if (!failure && documentById(id)) failure = closeDocument(document);
+    if (!failure && documentById(id)) failure = closeWithUnseen(document);
     if (!failure) return;
     closingScripts.push_back(id);        // what it has typed was no work
     if (failure.code == Fail::Stopped) { // the person goes on there, and no caller over what is in edit

@@ -1,6 +1,7 @@
 // Where scripts start: their menu and its keys, buttons, files that open and close.
 #include "runtime/scripts/ownsteps.h"
 #include "runtime/scripts/status.h"
+#include "runtime/windows/unseen.h"
 
 #include <QAction>
 #include <QMenu>
@@ -68,7 +69,7 @@ Failure cancelPaused(CommandCall &) {
 }
 
 Failure closeNow(Document &document) {
-    const Failure failure = closeDocument(document);
+    const Failure failure = closeWithUnseen(document);
     return failure ? closeDamaged(document, failure) : failure;
 }
 

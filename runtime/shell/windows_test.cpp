@@ -96,6 +96,31 @@ TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
     EXPECT_EQ(frameOf(first)->geometry(), alone);
 }
 
+TEST(Windows, TakeAlongTheFilesThatNobodySeesWhenTheyClose) {
+    Program program(Rentals);
+    DocumentWindow &people = program.window();
+    program.settle();
+    const auto open = [] {
+        std::set<Text> titles;
+        for (const Document *each : openDocuments())
+            titles.insert(each->title());
+        return titles;
+    };
+    ASSERT_EQ(open(), (std::set<Text>{"Noleggi", "Prova"}));
+    const std::string path = people.document().path();
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(open(), std::set<Text>());
+
+    // One that has a window of its own stays, and so does what it shows.
+    Document &again = **openDocument(path);
+    showDocument(again);
+    program.settle();
+    showDocument(**relatedDocument(again, relationships(again)[0].key));
+    windowOf(again)->window().select();
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(open(), std::set<Text>{"Noleggi"});
+}
+
 TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
     const struct {
         std::string password;

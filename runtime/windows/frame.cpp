@@ -1,5 +1,6 @@
 #include "platform/keys/keys.h"
 #include "platform/resources/resources.h"
+#include "runtime/documents/missing.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/windows/clicks.h"
 #include "runtime/windows/order.h"
@@ -376,6 +377,18 @@ bool closeUnseen(const std::string &path, bool anyway) {
     if (ActiveEdit::isActive() && ActiveEdit::record()->document() == open) return false;
     closeDocument(*open, anyway);
     return true;
+}
+
+Failure closeWithUnseen(Document &document) {
+    std::set<int> shown;
+    for (const Document *open : openDocuments())
+        if (open != &document && windowOf(*open)) shown.insert(open->id());
+    std::set<int> needed = neededOnlyBy(document.id(), shown);
+    needed.erase(document.id());
+    if (const Failure failure = closeDocument(document)) return failure;
+    for (const int id : needed)
+        if (Document *file = documentById(id)) closeDocument(*file); // else it stays, and is told at the end
+    return {};
 }
 
 bool showFormer(DocumentWindow &window) {
