@@ -523,6 +523,10 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     QFile::link(path("vera.mdb"), file); // the archive may lie elsewhere
     fill(file);
     const int items = sql(file, "SELECT count(*) FROM MAIN").toInt();
+    const QString columns =
+        "SELECT group_concat(NomeQuery || Colonna || NomeCampo || Larghezza) FROM GRDCONFIG";
+    sql(file, "UPDATE GRDCONFIG SET Larghezza = 777 WHERE Colonna = 1");
+    const QString shown = sql(file, columns);
     // Several holes, as by dd: one in the books' details, where their common rows stay whole.
     QByteArray damaged = bytes(file);
     const int page = 4096;
@@ -563,6 +567,7 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     EXPECT_EQ(sql(file, "SELECT count(*) FROM Q_LIB WHERE SottoTitolo = 'Sotto 2000'"), "1")
         << "and details without their title";
     EXPECT_EQ(sql(file, "SELECT CONT.ID >= (SELECT max(RacID) FROM MAIN) FROM CONT"), "1");
+    EXPECT_EQ(sql(file, columns), shown);
 
     // A sound archive is only compacted.
     sql(file, "DELETE FROM MAIN WHERE RacID > 1000; DELETE FROM LIB WHERE ID > 1000");

@@ -7,7 +7,7 @@ namespace {
 
 struct Column {
     QString name, type;
-    bool rowNumber; // an INTEGER PRIMARY KEY, stored as NULL
+    bool rowNumber; // an INTEGER that is the whole PRIMARY KEY, stored as NULL
 };
 
 struct Table {
@@ -20,16 +20,16 @@ struct Table {
 
 QList<Table> tablesOf(Connection &target) {
     QList<Table> tables;
-    Statement all(
-        target,
-        "SELECT t.name, c.name, upper(c.type), c.pk FROM sqlite_schema t, pragma_table_info(t.name) c "
-        "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite%' ORDER BY t.rowid, c.cid");
+    Statement all(target,
+                  "SELECT t.name, c.name, upper(c.type), c.pk AND max(c.pk) OVER (PARTITION BY t.name) = 1 "
+                  "FROM sqlite_schema t, pragma_table_info(t.name) c "
+                  "WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite%' ORDER BY t.rowid, c.cid");
     while (all.step()) {
         if (tables.isEmpty() || tables.last().name != all.value(0).toString())
             tables << Table{all.value(0).toString(), {}};
         const QString type = all.value(2).toString();
         tables.last().columns << Column{all.value(1).toString(), type,
-                                        type == "INTEGER" && all.integer(3) > 0};
+                                        type == "INTEGER" && all.integer(3) != 0};
     }
     return tables;
 }
