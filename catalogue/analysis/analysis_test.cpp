@@ -298,7 +298,7 @@ TEST_F(Analysis, TheChartShowsTheLastCalculation) {
             press(chart, "cmdEsci");
         });
         press(dialog, "cmdGrafico");
-        EXPECT_EQ(printing.messages, QStringList{"Nessuna stampante disponibile"});
+        EXPECT_EQ(printing.messages.size(), 1);
 
         session().dbArchivio->execute("UPDATE MAIN SET Valore = 0");
         press(dialog, "cmdGrafico");

@@ -3,10 +3,12 @@
 #include "catalogue/analysis/chart.h"
 #include "catalogue/core/util.h"
 #include "catalogue/windows/windows.h"
+#include "platform/reports/reports.h"
 
 #include <QApplication>
 #include <QBoxLayout>
 #include <QMouseEvent>
+#include <QPagedPaintDevice>
 #include <QPainter>
 #include <QPrinter>
 #include <QPushButton>
@@ -121,17 +123,18 @@ void frmGrafico::Stampa() {
     forms::letEventsThrough();
     grf->chart.labelled = -1;
     grf->update();
-    printer.setDocName(grf->chart.title);
-    QPainter painter;
-    if (!painter.begin(&printer)) {
-        iMessaggio("Nessuna stampante disponibile", 0);
-        return;
+    try {
+        reports::print(printer, grf->chart.title, [this](QPagedPaintDevice &device) {
+            QPainter painter(&device);
+            const double scale = device.logicalDpiX() / 96.0;
+            painter.scale(scale, scale);
+            const QRectF page(0, 0, device.width() / scale, device.height() / scale);
+            grf->chart.draw(painter, page.adjusted(20, 20, -20, -20));
+            return true;
+        });
+    } catch (const reports::Error &error) {
+        iMessaggio(error.text, 0);
     }
-    const double scale = printer.resolution() / 96.0;
-    painter.scale(scale, scale);
-    grf->chart.draw(painter,
-                    QRectF(0, 0, painter.device()->width() / scale, painter.device()->height() / scale)
-                        .adjusted(20, 20, -20, -20));
 }
 
 } // namespace catalogue

@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QDeadlineTimer>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
@@ -10,6 +11,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPrintDialog>
+#include <QPrinter>
 #include <QPushButton>
 #include <QStandardPaths>
 
@@ -60,6 +62,22 @@ private:
     QDeadlineTimer typesOn_;
 };
 
+QDir documentsFolder() {
+    const QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
+    return folder.exists() ? folder : QDir::home();
+}
+
+// What is printed into a file lies in the user's documents, also by a name alone.
+void printIntoDocuments(QPrintDialog &dialog) {
+    auto *file = dialog.findChild<QLineEdit *>("filename");
+    const auto *buttons = dialog.findChild<QDialogButtonBox *>();
+    if (!file || !buttons) return;
+    file->setText(documentsFolder().filePath("stampa.pdf"));
+    // Before the dialog asks whether to replace a file of that name.
+    QObject::connect(buttons, &QDialogButtonBox::clicked, file,
+                     [file] { file->setText(documentsFolder().absoluteFilePath(file->text())); });
+}
+
 class RealQuestions : public Questions {
 public:
     Answer message(const QString &title, const QString &text, Icon icon, bool yesNo) override {
@@ -93,15 +111,18 @@ public:
     QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                      const QString &filter) override {
         const ArrowPointer arrow;
-        QDir folder(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
-        if (!folder.exists()) folder = QDir::home();
-        return QFileDialog::getSaveFileName(owner, title, folder.filePath(proposed), filter);
+        return QFileDialog::getSaveFileName(owner, title, documentsFolder().filePath(proposed), filter);
     }
     bool choosePrinter(QWidget *owner, QPrinter &printer) override {
         const ArrowPointer arrow;
+        static QString chosen;
+        if (!chosen.isEmpty()) printer.setPrinterName(chosen);
         QPrintDialog dialog(&printer, owner);
         dialog.setWindowTitle("Selezione stampante");
-        return dialog.exec() == QDialog::Accepted;
+        printIntoDocuments(dialog);
+        if (dialog.exec() != QDialog::Accepted) return false;
+        if (printer.outputFormat() == QPrinter::NativeFormat) chosen = printer.printerName();
+        return true;
     }
 };
 

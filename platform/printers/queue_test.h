@@ -23,7 +23,7 @@ public:
         QDir(folder.path()).mkdir("jobs"); // what it does not know there, the server removes
         QDir(folder.path()).mkdir("ppd");
         write("ppd/Etichette.ppd",
-              "*PPD-Adobe: \"4.3\"\n*cupsFilter: \"application/pdf 0 -\"\n"
+              "*PPD-Adobe: \"4.3\"\n*LanguageEncoding: ISOLatin1\n*cupsFilter: \"application/pdf 0 -\"\n"
               "*OpenUI *PageSize: PickOne\n*PageSize Larga: \"\"\n*PageSize ARCHB: \"\"\n"
               "*CloseUI: *PageSize\n*PaperDimension Larga: \"288 144\"\n"
               "*PaperDimension ARCHB: \"864 1296\"\n*CustomPageSize True: \"\"\n"

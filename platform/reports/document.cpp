@@ -7,7 +7,7 @@
 #include <QPrintEngine>
 #include <QPrinter>
 #include <QSaveFile>
-#include <QTemporaryFile>
+#include <QTemporaryDir>
 
 namespace reports {
 
@@ -80,11 +80,14 @@ void Document::draw(int page, QPainter &painter) const {
     painter.restore();
 }
 
-// Draws the pages from one to another, both counted from 1, or from that one back to the first; newPage() is
-// called between two. False: stopped.
-template <typename NewPage>
-static bool drawPages(Document &document, int from, int to, bool backwards, QPainter &painter,
-                      const NewPage &newPage, const Progress &progress) {
+static bool isBackwards(const QPrinter &printer) {
+    return printer.pageOrder() == QPrinter::LastPageFirst;
+}
+
+// Draws the pages from one to another, both counted from 1, or from that one back to the first, as high and
+// wide as the device's paper: a user's other choice of paper shrinks or widens them. False: stopped.
+static bool drawPages(Document &document, int from, int to, bool backwards, QPagedPaintDevice &device,
+                      const Progress &progress) {
     const int layout = document.complete() ? 0 : 50; // percent of the work
     const auto goesOn = [&](int percent) { return !progress || progress(percent); };
     while (!document.complete() && document.pages() < to) {
@@ -92,32 +95,18 @@ static bool drawPages(Document &document, int from, int to, bool backwards, QPai
         if (!goesOn(int(1LL * layout * document.recordsLaidOut() / qMax(1, document.records()))))
             return false;
     }
+    const QSizeF page = document.pageLayout().fullRect(QPageLayout::Point).size();
+    const QSizeF paper = device.pageLayout().fullRectPixels(device.logicalDpiX()).size();
+    const double scale = qMin(paper.width() / page.width(), paper.height() / page.height());
+    QPainter painter(&device);
+    painter.scale(scale, scale);
     const int last = qMin(to, document.pages()), count = last - from + 1;
     for (int drawn = 0; drawn < count; ++drawn) {
-        if (drawn > 0 && !newPage()) throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
+        if (drawn > 0) device.newPage();
         document.draw((backwards ? last - drawn : from + drawn) - 1, painter);
         if (!goesOn(layout + (100 - layout) * (drawn + 1) / count)) return false;
     }
     return true;
-}
-
-static bool isBackwards(const QPrinter &printer) {
-    return printer.pageOrder() == QPrinter::LastPageFirst;
-}
-
-// Pages as high and wide as the device's paper: a user's other choice of paper shrinks or widens them.
-static bool paint(Document &document, QPagedPaintDevice &device, const QPrinter &printer,
-                  const Progress &progress) {
-    QPainter painter;
-    if (!painter.begin(&device)) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
-    const QSizeF page = document.pageLayout().fullRect(QPageLayout::Point).size();
-    const QSizeF paper = device.pageLayout().fullRectPixels(device.logicalDpiX()).size();
-    const double scale = qMin(paper.width() / page.width(), paper.height() / page.height());
-    painter.scale(scale, scale);
-    const int from = qMax(1, printer.fromPage()), to = printer.toPage() > 0 ? printer.toPage() : INT_MAX;
-    const bool backwards = isBackwards(printer) && printer.outputFormat() == QPrinter::PdfFormat;
-    return drawPages(
-        document, from, to, backwards, painter, [&] { return device.newPage(); }, progress);
 }
 
 // What the user has chosen in the dialog, as the queue knows it.
@@ -140,48 +129,50 @@ static printers::Options optionsOf(const QPrinter &printer) {
     return options;
 }
 
-bool print(Document &document, QPrinter &printer, const Progress &progress) {
-    printer.setFullPage(true);
-    printer.setDocName(document.title());
-    if (printer.outputFormat() == QPrinter::PdfFormat) {
-        if (paint(document, printer, printer, progress)) return true;
-        printer.abort();
-        return false;
-    }
-    if (!printer.isValid()) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
-    QTemporaryFile file;
-    if (!file.open()) throw Error(Error::CannotWrite, file.errorString());
-    const QPageSize paper = printer.pageLayout().pageSize();
-    {
-        QPdfWriter writer(&file);
-        writer.setPageLayout({paper, printer.pageLayout().orientation(), {}});
-        writer.setTitle(document.title());
-        if (!paint(document, writer, printer, progress)) return false;
-    }
-    if (!file.flush()) throw Error(Error::CannotWrite, file.errorString());
-    if (!printers::send(printer.printerName(), document.title(), file.fileName(), paper, optionsOf(printer)))
-        throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
-    return true;
-}
-
-bool writePdf(Document &document, const QString &path, const Progress &progress) {
+// All printing ends in a PDF file. It takes the place of a former one when it is whole. False: stopped.
+static bool writePdf(const QString &path, const QPageLayout &paper, const QString &title,
+                     const Paint &paint) {
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly)) throw Error(Error::CannotWrite, file.errorString());
     {
         QPdfWriter writer(&file);
-        writer.setPageLayout(document.pageLayout());
-        writer.setTitle(document.title());
-        QPainter painter(&writer);
-        painter.scale(writer.resolution() / 72.0, writer.resolution() / 72.0);
-        if (!drawPages(
-                document, 1, INT_MAX, false, painter, [&] { return writer.newPage(); }, progress)) {
-            painter.end();
-            file.cancelWriting();
-            return false;
-        }
+        writer.setPageLayout(paper);
+        writer.setTitle(title);
+        if (!paint(writer)) return false;
     }
-    if (!file.flush() || !file.commit()) throw Error(Error::CannotWrite, file.errorString());
+    // Where only a part of the last bytes has found room, the second try tells why; commit() does not notice.
+    if (!(file.flush() || file.flush()) || !file.commit())
+        throw Error(Error::CannotWrite, file.errorString());
     return true;
+}
+
+bool print(QPrinter &printer, const QString &title, const Paint &paint) {
+    const QPageLayout paper = printer.pageLayout();
+    if (printer.outputFormat() == QPrinter::PdfFormat)
+        return writePdf(printer.outputFileName(), paper, title, paint);
+    if (!printer.isValid()) throw Error(Error::NoPrinter, "Nessuna stampante disponibile");
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("stampa.pdf");
+    if (!writePdf(file, paper, title, paint)) return false;
+    if (!printers::send(printer.printerName(), title, file, paper.pageSize(), optionsOf(printer)))
+        throw Error(Error::CannotWrite, "Stampa interrotta dal dispositivo");
+    return true;
+}
+
+bool print(Document &document, QPrinter &printer, const Progress &progress) {
+    printer.setFullPage(true);
+    printer.setPageOrientation(document.pageLayout().orientation()); // across, a list would only get smaller
+    const int from = qMax(1, printer.fromPage()), to = printer.toPage() > 0 ? printer.toPage() : INT_MAX;
+    const bool backwards = isBackwards(printer) && printer.outputFormat() == QPrinter::PdfFormat;
+    return print(printer, document.title(), [&](QPagedPaintDevice &device) {
+        return drawPages(document, from, to, backwards, device, progress);
+    });
+}
+
+bool writePdf(Document &document, const QString &path, const Progress &progress) {
+    return writePdf(path, document.pageLayout(), document.title(), [&](QPagedPaintDevice &device) {
+        return drawPages(document, 1, INT_MAX, false, device, progress);
+    });
 }
 
 } // namespace reports

@@ -12,6 +12,7 @@
 #include <memory>
 #include <stdexcept>
 
+class QPagedPaintDevice;
 class QPainter;
 class QPrinter;
 class QWidget;
@@ -56,9 +57,14 @@ private:
 // Asked after every page, with the share of the records done. False stops.
 using Progress = std::function<bool(int percent)>;
 
-// Both lay out what is still missing. They answer false when progress stopped them: no file is left then.
+// Both lay out what is still missing. They answer false when progress stopped them: a queue gets nothing
+// then, and a former file stays.
 bool print(Document &document, QPrinter &printer, const Progress &progress = {});
 bool writePdf(Document &document, const QString &file, const Progress &progress = {});
+
+// The same for what is no report: draws it on pages as the user has chosen them. False: stop.
+using Paint = std::function<bool(QPagedPaintDevice &device)>;
+bool print(QPrinter &printer, const QString &title, const Paint &paint);
 
 enum class Output { Preview = 0, Printer = 1 };
 

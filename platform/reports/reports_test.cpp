@@ -5,8 +5,13 @@
 #include "platform/forms/forms.h"
 
 #include <QApplication>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QDir>
 #include <QFile>
 #include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
 #include <QPainter>
 #include <QPrinter>
 #include <QProcess>
@@ -15,8 +20,10 @@
 #include <QTest>
 #include <QTimer>
 #include <QToolButton>
+#include <csignal>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -227,11 +234,12 @@ TEST_F(Reports, AStoppedPdfLeavesTheFormerFile) {
     EXPECT_EQ(former.readAll(), "prima");
 }
 
-// Chooses a printer that writes a file.
+// Chooses a printer that writes a file, across.
 struct FilePrinter : forms::Answers {
     QString file;
     bool choosePrinter(QWidget *, QPrinter &printer) override {
         printer.setOutputFileName(file);
+        printer.setPageOrientation(QPageLayout::Landscape);
         return true;
     }
 };
@@ -290,10 +298,70 @@ TEST_F(Reports, PrintsOnTheChosenPrinterOrSaysWhyNot) {
     reader.start("pdftotext", {"-layout", printing.file, "-"});
     ASSERT_TRUE(reader.waitForFinished());
     EXPECT_EQ(all(QString::fromUtf8(reader.readAllStandardOutput()), "(C\\d{5})"), codesInOrder());
+    QFile printed(printing.file);
+    ASSERT_TRUE(printed.open(QIODevice::ReadOnly));
+    const QByteArray whole = printed.readAll();
+    EXPECT_TRUE(whole.contains("/MediaBox [0 0 595.0")) << "upright, as the list is";
 
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{rlim_t(whole.size() - 100), before.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN); // then writing fails as on a full disk
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_FALSE(reports::bEseguiReport(reports::Output::Printer, path, archive));
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(QFile(printing.file).size(), whole.size());
     printing.file = folder.filePath("manca/stampa.pdf");
     EXPECT_FALSE(reports::bEseguiReport(reports::Output::Printer, path, archive));
-    EXPECT_EQ(printing.messages, QStringList{"Errore report: 6 - Nessuna stampante disponibile"});
+    ASSERT_EQ(printing.messages.size(), 2);
+    for (const QString &message : printing.messages)
+        EXPECT_TRUE(message.startsWith("Errore report: 7 - ") && !message.endsWith("Unknown error"))
+            << message.toStdString();
+}
+
+TEST_F(Reports, TheChosenPrinterStaysAndFilesLieInTheDocuments) {
+    const printers::TestQueue queue;
+    const QByteArray home = qgetenv("HOME");
+    qputenv("HOME", folder.path().toUtf8());
+    QDir(folder.path()).mkdir("Documents");
+    QFile former(folder.filePath("Documents/elenco.pdf"));
+    ASSERT_TRUE(former.open(QIODevice::WriteOnly));
+    forms::setQuestions(nullptr);
+    QPrinter printer(QPrinter::HighResolution);
+    QString offered, file, asked;
+    const auto choose = [&](const QString &wanted) {
+        const auto step = [&] {
+            QWidget *dialog = QApplication::activeModalWidget();
+            auto *printers = dialog->findChild<QComboBox *>("printers");
+            offered = printers->currentText();
+            printers->setCurrentIndex(wanted == "PDF" ? printers->count() - 1 : printers->findText(wanted));
+            auto *path = dialog->findChild<QLineEdit *>("filename");
+            file = path->text();
+            path->setText("elenco.pdf");
+            QTimer::singleShot(0, qApp, [&] {
+                auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+                if (!question) return;
+                asked = question->text();
+                question->button(QMessageBox::Yes)->click();
+            });
+            dialog->findChild<QDialogButtonBox *>()->buttons().first()->click();
+        };
+        QTimer::singleShot(0, qApp, step);
+        EXPECT_TRUE(forms::questions().choosePrinter(nullptr, printer));
+    };
+    choose(queue.Other);
+    EXPECT_EQ(offered, queue.Name);
+    EXPECT_EQ(printer.printerName(), queue.Other);
+    choose("PDF");
+    EXPECT_EQ(offered, queue.Other);
+    EXPECT_EQ(file, folder.filePath("Documents/stampa.pdf"));
+    EXPECT_TRUE(asked.startsWith(former.fileName())) << asked.toStdString();
+    EXPECT_EQ(printer.outputFileName(), former.fileName());
+    printer.setOutputFileName({});
+    choose(queue.Name);
+    EXPECT_EQ(offered, queue.Other) << "a file is no printer";
+    forms::setQuestions(&user);
+    qputenv("HOME", home);
 }
 
 // Takes the proposed file name, in another folder.
