@@ -639,6 +639,17 @@ TEST_F(Program, WhatIsNoDateIsNeitherStoredNorLost) {
     EXPECT_TRUE(user.messages.isEmpty());
 }
 
+TEST_F(Program, WhoTypesTooManyDigitsIsToldHowManyThereMayBe) {
+    const QString stored = "SELECT Anno FROM MAIN WHERE Cod = 'L001'", before = sql(stored);
+    find<QWidget>("txtAnno")->setFocus(Qt::TabFocusReason);
+    type("20270");
+    key(Qt::Key_F12);
+    EXPECT_EQ(user.messages,
+              QStringList{"Specificare un numero di al massimo 4 cifre per il campo " + QString("Anno!")});
+    EXPECT_EQ(sql(stored), before);
+    key(Qt::Key_Escape);
+}
+
 TEST_F(Program, ShowsWhatOthersHaveDeleted) {
     const auto tick = [this] { QMetaObject::invokeMethod(find<QTimer>("timOra"), "timeout"); };
     window->list()->moveLast();
@@ -816,6 +827,24 @@ TEST_F(Program, NoOtherItemGetsTheTracksOfADeletedOne) {
         sub->close();
     }});
     press("cmdSubRac");
+}
+
+TEST_F(Program, ColumnsOfSubCollectionsKeepTheirWidths) {
+    QList<int> widths;
+    for (const int collection : {1, 1, 2, 1}) {
+        window->SelezionaRaccolta(collection);
+        inDialogs({[&](QWidget *sub) {
+            auto *rows = sub->findChild<forms::Grid *>("grdSub");
+            widths << rows->columnWidth(1);
+            rows->setColumnWidth(1, 300 + collection);
+            sub->close();
+        }});
+        press("cmdSubRac");
+    }
+    ASSERT_EQ(widths.size(), 4);
+    EXPECT_EQ(widths[1], 301);
+    EXPECT_LT(widths[2], 300);
+    EXPECT_EQ(widths[3], 301);
 }
 
 TEST_F(Program, ASubCollectionThatTakesNoChangesCanStillBeLeft) {

@@ -193,12 +193,13 @@ bool SegnalaCampoNonValido(const FormContext &form, bool onlyIfLeft) {
         const forms::Field *field = form.field(i);
         if (!field->changed() || field->isValid()) continue;
         if (telling || (onlyIfLeft && focusedField(form) == i)) return true;
+        const auto *number = dynamic_cast<const forms::NumberEdit *>(field);
+        const QString what = number ? QString("un numero di al massimo %1 cifre").arg(number->digits())
+                                    : wanted.value(fields[i].kind);
         const QPointer<QWidget> window = form.window;
         {
             const QScopedValueRollback guard(telling, true);
-            iMessaggio(QString("Specificare %1 per il campo %2!")
-                           .arg(wanted.value(fields[i].kind, "un valore numerico"), fields[i].caption),
-                       0);
+            iMessaggio(QString("Specificare %1 per il campo %2!").arg(what, fields[i].caption), 0);
         }
         if (!window) return true;
         RiscriviCampo(form, i);
@@ -219,10 +220,11 @@ void CollegaCampi(FormContext &form) {
         form.field(i)->widget()->installEventFilter(preview);
 }
 
+// Former repairs lost the columns' numbers, and added them anew.
 void ConfiguraGriglia(int collection, forms::Grid *grid) {
     const auto rows = session().dbArchivio->snapshot(
         "SELECT * FROM GRDCONFIG WHERE NomeQuery = " + archive::quoted(aRaccolte[collection].query) +
-        " ORDER BY Colonna");
+        " AND Colonna IS NOT NULL ORDER BY Colonna");
     grid->removeColumns();
     for (int i = 0; i < rows->count(); ++i)
         grid->insertColumn(i, rows->fieldAt(i, "NomeCampo").toString(), rows->fieldAt(i, "titolo").toString(),

@@ -6,6 +6,7 @@
 #include "catalogue/records/fieldpage.h"
 
 #include <QHBoxLayout>
+#include <QHeaderView>
 #include <QPointer>
 #include <QPushButton>
 #include <QScopedValueRollback>
@@ -108,6 +109,7 @@ void frmSub::Carica(int collection) {
     dbSubCurr_.setRecordSource("SELECT * FROM " + sub.query + " WHERE " + sub.subLink + "=" +
                                master_.toString());
     if (loaded_ >= 0) {
+        columns_[loaded_] = grdSub_->horizontalHeader()->saveState();
         ImpostaDataField(panel(), false);
         panel().window->hide();
     }
@@ -117,6 +119,7 @@ void frmSub::Carica(int collection) {
     dbSubCurr_.refresh();
     ImpostaDataField(panel(), true);
     ConfiguraGriglia(collection, grdSub_);
+    grdSub_->horizontalHeader()->restoreState(columns_[collection]);
     panel().window->show();
     AbilitazionePannello();
     // The next text typed may be one to look for, or meant for a new row: not for the first one's title.

@@ -4,6 +4,7 @@
 #include "catalogue/core/session.h"
 
 #include <array>
+#include <map>
 #include <memory>
 
 class QPushButton;
@@ -38,6 +39,7 @@ private:
     QVariant master_; // the number of the item whose rows these are, wherever the main list goes meanwhile
     forms::DataControl dbSubCurr_{this};
     forms::Grid *grdSub_;
+    std::map<int, QByteArray> columns_; // by sub-collection, as the user has left them
     std::array<FormContext, 3> panels_;
     QPushButton *cmdAddNew_, *cmdDuplica_, *cmdCancella_;
 };

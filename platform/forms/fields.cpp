@@ -206,12 +206,12 @@ void ValueEdit::dropEvent(QDropEvent *event) {
 // ---- NumberEdit
 
 NumberEdit::NumberEdit(int digits, bool grouped, QWidget *parent)
-    : ValueEdit(parent), limit_(std::pow(10, digits)), grouped_(grouped) {}
+    : ValueEdit(parent), digits_(digits), grouped_(grouped) {}
 
 QVariant NumberEdit::read(const QString &text) const {
     bool ok = false;
     const double number = std::round(typedNumber(text, &ok));
-    return ok && number >= 0 && number < limit_ ? QVariant(qlonglong(number)) : QVariant();
+    return ok && number >= 0 && number < std::pow(10, digits_) ? QVariant(qlonglong(number)) : QVariant();
 }
 
 QString NumberEdit::written(const QVariant &value) const {

@@ -47,7 +47,7 @@ public:
     // A proposed name without a folder is offered in the user's documents.
     virtual QString saveFile(QWidget *owner, const QString &title, const QString &proposed,
                              const QString &filter) = 0;
-    // False: cancelled.
+    // Offers the printer that was chosen last since the program began. False: cancelled.
     virtual bool choosePrinter(QWidget *owner, QPrinter &printer) = 0;
 };
 Questions &questions();
@@ -228,13 +228,14 @@ class NumberEdit : public ValueEdit {
     Q_OBJECT
 public:
     explicit NumberEdit(int digits, bool grouped = false, QWidget *parent = nullptr);
+    int digits() const { return digits_; } // at most
 
 protected:
     QVariant read(const QString &text) const override;
     QString written(const QVariant &value) const override;
 
 private:
-    double limit_;
+    int digits_;
     bool grouped_;
 };
 
