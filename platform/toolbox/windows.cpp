@@ -1,5 +1,6 @@
 #include "platform/toolbox/windows.h"
 
+#include "platform/keys/keys.h"
 #include "platform/toolbox/texts.h"
 
 #include <QAction>
@@ -115,7 +116,8 @@ protected:
         static const QList<int> modifierKeys{Qt::Key_Shift, Qt::Key_Control, Qt::Key_Meta,
                                              Qt::Key_Alt,   Qt::Key_AltGr,   Qt::Key_CapsLock};
         if (modifierKeys.contains(event->key())) return;
-        KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier)};
+        KeyPress key{event->key(), 0, modifiers(event), bool(event->modifiers() & Qt::KeypadModifier),
+                     keys::isRepeat(*event)};
         // With the Super key it is a command, if a missing one, and no character.
         const Text text = event->modifiers() & Qt::MetaModifier ? Text() : toText(event->text());
         if (text.size() > 1) return typeEach(text, event->modifiers());

@@ -24,6 +24,7 @@ struct KeyPress {
     char character = 0; // in the internal character set, 0 for none
     int modifiers = 0;
     bool keypad = false;
+    bool repeats = false; // it is held down
 };
 
 class Window {

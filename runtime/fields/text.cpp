@@ -423,7 +423,7 @@ static bool searchesList(uint8_t character) {
 bool ActiveEdit::key(const KeyPress &key) {
     Edit &e = edit();
     const uint32_t now = TickCount();
-    e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
+    if (!key.repeats) e.quickKeys = now - e.usedAt <= 1 ? e.quickKeys + 1 : 0;
     e.usedAt = now;
     e.isByStep = false;
     const int held = key.modifiers & (CommandKey | OptionKey | ShiftKey);
