@@ -214,6 +214,26 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     });
 }
 
+// How far a text can go on at its left and right, in points: to the next object, or the end of its portal's
+// row.
+static std::pair<int, int> roomBeside(const Layout &layout, const LaidObject &text) {
+    constexpr int Touching = 3; // a line below it, or what stands there, is not beside it
+    const Rect16 &own = text.rect;
+    int left = INT16_MAX, right = INT16_MAX;
+    if (text.portal >= 0) {
+        const Rect16 row = portalRows(layout, text.portal).first;
+        left = own.left - row.left;
+        right = row.right - own.right;
+    }
+    for (const LaidObject &other : layout.objects) {
+        const Rect16 &rect = other.rect;
+        if (rect.top >= own.bottom - Touching || rect.bottom <= own.top + Touching) continue;
+        if (rect.left > own.left && rect.right > own.right) right = std::min(right, rect.left - own.right);
+        if (rect.left < own.left && rect.right < own.right) left = std::min(left, own.left - rect.right);
+    }
+    return {std::max(0, left), std::max(0, right)};
+}
+
 // Values may be longer than what stands for them where the layout is drawn. Without room for another line
 // their box goes on at its side, but not off the paper: a number must not be cut there.
 Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &box,
@@ -228,7 +248,9 @@ Rect16 Painter::roomFor(const StyledText &text, const Object &o, const Rect16 &b
         if (o.base->document()) keepBreaks(*o.base->document(), asTyped);
         if (asTyped.textFlags & Wraps) return box;
     }
-    int left = more, right = more;
+    auto [left, right] = roomBeside(m_layout, stored);
+    left = std::min(more, toUnits(left, m_settings.zoom));
+    right = std::min(more, toUnits(right, m_settings.zoom));
     if (m_settings.printing) {
         left = std::clamp(box.left - m_seen.left(), 0, left);
         right = std::clamp(m_seen.right() - box.right, 0, right);

@@ -564,22 +564,28 @@ record
   Giorno: 25/10/2026
   Ora: 12:34:56
 )");
-    EXPECT_EQ(solution.texts()[0], "25/10/2026\n?\n12:34:56\n?");
+    EXPECT_EQ(solution.texts()[0], "25/10/2026\n?\n12:34:56\n?\n25/10/2026");
 }
 
-TEST(Pages, ValuesInATextGoOnBesideIt) {
+TEST(Pages, ValuesInATextGoOnBesideItAsFarAsTheNextObject) {
     const struct {
         const char *what, *texts, *shown;
-    } cases[] = {{"free room", "text \"Totale <<Euro>>\" 0 0 60 14", "Totale 12345,67"},
-                 {"to the left", "text \"Totale <<Euro>>\" 100 0 60 14 right", "Totale 12345,67"},
-                 {"over another object", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14",
-                  "Totale 12345,67|x"},
-                 {"the end of the paper", "text \"Totale <<Euro>>\" 130 0 60 14", "Totale "},
-                 {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"},
-                 {"room that an empty value leaves", "text \"<<Vuoto>>\\n<<Euro>>\\n1 2 <<Euro>>\" 0 0 60 44",
-                  "12345,67\n1 2 \n12345,67"},
-                 {"a letter", "text \"Il totale di <<Euro>> va pagato\\nSaluti\" 0 0 100 40",
-                  "Il totale di \n12345,67 va \npagato"}};
+    } cases[] = {
+        {"free room", "text \"Totale <<Euro>>\" 0 0 60 14", "Totale 12345,67"},
+        {"to the left", "text \"Totale <<Euro>>\" 100 0 60 14 right", "Totale 12345,67"},
+        {"another object", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 66 0 20 14", "Totale |x"},
+        {"at the left", "text \"x\" 74 0 20 14\n    text \"Totale <<Euro>>\" 100 0 60 14 right", "x|Totale "},
+        {"one that it reaches into", "text \"Totale <<Euro>>\" 0 0 60 14\n    text \"x\" 58 0 20 14",
+         "Totale |x"},
+        {"a line below it", "text \"Totale <<Euro>>\" 0 0 60 14\n    line 2 12 140 0", "Totale 12345,67"},
+        {"a shape around it", "rectangle 0 0 140 14\n    text \"Totale <<Euro>>\" 0 0 60 14",
+         "Totale 12345,67"},
+        {"the end of the paper", "text \"Totale <<Euro>>\" 130 0 60 14", "Totale "},
+        {"room for a second line", "text \"Totale <<Euro>>\" 0 0 60 30", "Totale \n12345,67"},
+        {"room that an empty value leaves", "text \"<<Vuoto>>\\n<<Euro>>\\n1 2 <<Euro>>\" 0 0 60 44",
+         "12345,67\n1 2 \n12345,67"},
+        {"a letter", "text \"Il totale di <<Euro>> va pagato\\nSaluti\" 0 0 100 40",
+         "Il totale di \n12345,67 va \npagato"}};
     for (const auto &[what, texts, shown] : cases) {
         Solution solution(
             std::string(
