@@ -231,7 +231,9 @@ void Painter::repetition(const Object &o, const FieldDefinition &definition, int
         const TextStyle style = charStyle(format.text, document, 1).text;
         const bool oneLine = room.height() < 2 * style.size;
         look.wraps = !oneLine;
-        const auto fits = [&] { return textWidth(style, shown.text.text) <= room.width(); };
+        // Dates and times that lack less than a digit's width are drawn a little smaller.
+        const double lacks = value->type == NumberType ? 0 : textWidth(style, "0");
+        const auto fits = [&] { return textWidth(style, shown.text.text) <= room.width() + lacks; };
         const bool isCut = oneLine && !m_settings.findMode && !fits();
         if (isCut && value->type == NumberType) {
             // Digits behind the comma may go where the format asks for none. A number as it was entered has

@@ -549,7 +549,8 @@ TEST(Pages, ANumberWithWordsLosesAUnitBeforeItIsHidden) {
     }
 }
 
-// The rest of it would be taken for another day, or another hour.
+// The rest of it would be taken for another day, or another hour. Short of a digit's width, it is drawn a
+// little smaller.
 TEST(Pages, DatesAndTimesThatDoNotFitAreHidden) {
     Solution solution(R"(
 field Giorno date
@@ -560,6 +561,7 @@ layout L
     field Giorno 0 20 40 14 right
     field Ora 0 40 60 14
     field Ora 0 60 20 14
+    field Giorno 0 80 58 14
 record
   Giorno: 25/10/2026
   Ora: 12:34:56
