@@ -14,38 +14,28 @@ constexpr int Width = 13; // points, as the layout leaves them free
 constexpr Colour Ground = 0xF7F5F4;
 
 struct Bar {
-    Rect16 strip, thumb; // without a thumb there is nothing to scroll
-    int travel = 0;
+    Rect16 strip;
+    Thumb thumb;
 };
 
 Bar bar() {
     Edit &e = edit();
-    const Rect16 view = e.text->QTEGetViewRect(), bounds = e.text->QTEGetBounds();
-    Bar result{
-        {int16_t(bounds.right - toUnits(Width, e.zoom()) + 1), bounds.top, bounds.right, bounds.bottom},
-        {},
-        0};
-    if (e.scrollMaximum <= 0) return result;
-    const int gap = std::max(1, toUnits(3, e.zoom())), length = result.strip.height() - 2 * gap;
-    const int thumb =
-        std::clamp(length * view.height() / (view.height() + e.scrollMaximum), std::min(12, length), length);
-    result.travel = length - thumb;
-    const int top =
-        result.strip.top + gap + result.travel * std::min(e.scrolled, e.scrollMaximum) / e.scrollMaximum;
-    result.thumb = {int16_t(result.strip.left + gap), int16_t(top), int16_t(result.strip.right - gap),
-                    int16_t(top + thumb)};
-    return result;
+    const int seen = e.text->QTEGetViewRect().height();
+    const Rect16 bounds = e.text->QTEGetBounds(), strip{int16_t(bounds.right - toUnits(Width, e.zoom()) + 1),
+                                                        bounds.top, bounds.right, bounds.bottom};
+    return {strip, thumbIn(strip, seen, seen + e.scrollMaximum, e.scrolled, e.zoom())};
 }
 
 void draw() {
-    const Bar now = bar();
+    const auto [strip, thumb] = bar();
     Canvas &canvas = edit().host->window().port();
     const Saver saver(canvas);
     canvas.penNormal();
     canvas.foreColor(Ground);
-    canvas.paintRect(now.strip);
+    canvas.paintRect(strip);
     canvas.foreColor(DarkenColour(Ground, 90));
-    if (!now.thumb.isEmpty()) canvas.paintRoundRect(now.thumb, now.thumb.width(), now.thumb.width());
+    const int round = thumb.rect.width();
+    if (!thumb.rect.isEmpty()) canvas.paintRoundRect(thumb.rect, round, round);
     canvas.foreColor(Black);
 }
 
@@ -59,17 +49,12 @@ void scrollTo(int value) {
 void dragThumb(Point16 start, const Bar &first) {
     constexpr int Around = 26; // points
     Edit &e = edit();
-    const int from = e.scrolled, around = toUnits(Around, e.zoom());
+    const int from = e.scrolled, around = toUnits(Around, e.zoom()), travel = std::max(1, first.thumb.travel);
     const auto scrollBy = [&](int distance) {
-        if (e.text)
-            scrollTo(from + (distance * e.scrollMaximum + first.travel / 2) / std::max(1, first.travel));
+        if (e.text) scrollTo(from + (distance * e.scrollMaximum + travel / 2) / travel);
     };
-    const Rect16 way{
-        first.thumb.left,
-        int16_t(first.thumb.top - first.travel * std::min(from, e.scrollMaximum) / e.scrollMaximum),
-        first.thumb.right, 0};
-    OutlineDrag drag{.outline = first.thumb,
-                     .limit = way,
+    OutlineDrag drag{.outline = first.thumb.rect,
+                     .limit = first.strip,
                      .tolerance = insetRect(first.strip, -around, -around),
                      .moved = scrollBy};
     drag.scroll = [&](Point16 at) {
@@ -77,8 +62,7 @@ void dragThumb(Point16 start, const Bar &first) {
         e.host->scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});
         return e.host->placeOf(e.place).topLeft() - before;
     };
-    drag.limit.top = int16_t(way.top + first.thumb.height() - 1);
-    drag.limit.bottom = int16_t(way.top + first.thumb.height() + first.travel);
+    drag.limit.top = int16_t(first.strip.top + first.thumb.rect.height() - 1);
     scrollBy(DragRegionOutline(e.host->window(), start, drag).distance);
 }
 
@@ -86,12 +70,13 @@ void dragThumb(Point16 start, const Bar &first) {
 void track(Point16 start) {
     Edit &e = edit();
     const Bar first = bar();
-    if (first.thumb.isEmpty()) return;
-    if (start.v >= first.thumb.top && start.v < first.thumb.bottom) return dragThumb(start, first);
+    const Rect16 grabbed = first.thumb.rect;
+    if (grabbed.isEmpty()) return;
+    if (start.v >= grabbed.top && start.v < grabbed.bottom) return dragThumb(start, first);
     const int page = std::max(1, e.text->QTEGetViewRect().height() - 12);
     do {
         const Point16 at = e.host->window().mouse();
-        const Rect16 thumb = bar().thumb;
+        const Rect16 thumb = bar().thumb.rect;
         if (at.v < thumb.top) scrollTo(e.scrolled - page);
         if (at.v >= thumb.bottom) scrollTo(e.scrolled + page);
         Delay(6);

@@ -269,15 +269,12 @@ void Painter::portal(const Object &o) {
     }
     m_seen = seen;
 
-    if (!rows.scrollBar.isEmpty())
-        scrollBar(units(rows.scrollBar), format.rows, double(first - 1) / std::max(1, last),
-                  double(first - 1 + rows.count) / std::max(1, last));
+    if (!rows.scrollBar.isEmpty()) scrollBar(units(rows.scrollBar), format.rows, rows.count, last, first - 1);
     if (setPen(format.rows.penPattern, format.rows.penWidth, format.rows.penColour))
         m_canvas.frameRect(frame);
 }
 
-// From and to: the part of the whole that is seen. All of it: there is nothing to scroll.
-void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to) {
+void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, int seen, int all, int before) {
     Saver saver(m_canvas);
     const Colour fill = look.fillPattern > 1 ? tintOf(look.fillPattern, look.fillColour) : White,
                  ground = fill == White ? Colour(0xF7F5F4) : LightenColour(fill, 12);
@@ -286,15 +283,10 @@ void Painter::scrollBar(const Rect16 &strip, const GraphicAttributes &look, doub
     m_canvas.paintRect(strip);
     m_canvas.foreColor(DarkenColour(ground, 28));
     m_canvas.paintRect({strip.left, strip.top, int16_t(strip.left + penWidth(1)), strip.bottom});
-    if (from <= 0 && to >= 1) return;
-    const int gap = penWidth(3), length = strip.height() - 2 * gap, width = strip.width() - 2 * gap;
-    const int thumb = std::clamp(int(length * (to - from)), std::min(2 * width, length), std::max(1, length));
-    const double share = to - from < 1 ? std::clamp(from / (1 - (to - from)), 0.0, 1.0) : 0;
-    const int top = strip.top + gap + int((length - thumb) * share);
+    const Rect16 thumb = thumbIn(strip, seen, all, before, m_settings.zoom).rect;
+    if (thumb.isEmpty()) return;
     m_canvas.foreColor(DarkenColour(ground, 90));
-    m_canvas.paintRoundRect(
-        {int16_t(strip.left + gap), int16_t(top), int16_t(strip.right - gap), int16_t(top + thumb)}, width,
-        width);
+    m_canvas.paintRoundRect(thumb, thumb.width(), thumb.width());
 }
 
 // ---- Whole records

@@ -138,7 +138,7 @@ void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {
         (enterable || format.borders & RightLine)) {
         Rect16 strip = rect;
         strip.left = int16_t(strip.right - toUnits(ScrollBarWidth, m_settings.zoom));
-        scrollBar(strip, format.box, 0, 1);
+        scrollBar(strip, format.box, 1, 1, 0);
     }
     const auto outline = [&] {
         m_canvas.penNormal();

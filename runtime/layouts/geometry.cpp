@@ -118,4 +118,15 @@ Rect16 fieldRect(const Layout &layout, int object, int row, int repetition, cons
     return toUnits(rect, moved);
 }
 
+Thumb thumbIn(const Rect16 &scrollBar, int seen, int all, int before, double zoom) {
+    if (seen >= all) return {};
+    const int gap = std::max(1, toUnits(3, zoom)), length = scrollBar.height() - 2 * gap,
+              width = scrollBar.width() - 2 * gap;
+    const int height =
+        std::clamp(int(int64_t(length) * seen / all), std::min(2 * width, length), std::max(1, length));
+    const int travel = length - height, most = all - seen;
+    const int top = scrollBar.top + gap + int(int64_t(travel) * std::min(before, most) / most);
+    return {{cut(scrollBar.left + gap), cut(top), cut(scrollBar.right - gap), cut(top + height)}, travel};
+}
+
 } // namespace layouts

@@ -354,6 +354,13 @@ struct PortalRows {
     Rect16 scrollBar; // empty without one
 };
 PortalRows portalRows(const Layout &layout, int portal);
+// The thumb of a scroll bar in a layout, on the canvas: `seen` of `all`, with so many before. Empty: there is
+// nothing to scroll.
+struct Thumb {
+    Rect16 rect;
+    int travel = 0; // from the first to the last place
+};
+Thumb thumbIn(const Rect16 &scrollBar, int seen, int all, int before, double zoom);
 // What begins on the portal's line counts as its row's, but for shapes: they may frame all rows.
 bool beginsInRow(const Layout &layout, int portal, int object);
 // In points, of the first row. `whole`: with the lines around and between.

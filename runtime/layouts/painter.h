@@ -112,7 +112,7 @@ private:
     void drawPicture(Document &document, ItemStore store, const Bytes &item, const Rect16 &frame,
                      uint16_t options);
     void portal(const Object &o);
-    void scrollBar(const Rect16 &strip, const GraphicAttributes &look, double from, double to);
+    void scrollBar(const Rect16 &strip, const GraphicAttributes &look, int seen, int all, int before);
     StyledText mergedText(const Object &o, const CharStyle &style);
     Rect16 roomFor(const StyledText &text, const Object &o, const Rect16 &box, const TextLook &look) const;
 

@@ -296,3 +296,33 @@ TEST(Scrolling, WaitsWhileTheMouseIsHeldInAText) {
         EXPECT_TRUE(QTest::qWaitFor([&] { return one.done(program); })) << one.field;
     }
 }
+
+// Where there are many rows, the thumb is higher than its part of them.
+TEST(Scrolling, TheThumbOfALongPortalLeadsToItsLastRow) {
+    constexpr int Rows = 300;
+    std::string source = Notes;
+    source.insert(source.find("table Nota | Voce"), "records 296\n  Nota: 1\n  Voce: {n}\n");
+    Program program(source.c_str());
+    DocumentWindow &window = program.window();
+    const int row = program.object("Righe::Voce"), portal = window.layout().objects[size_t(row)].portal;
+    QWidget *canvas = window.widget();
+    for (const int zoom : {100, 200}) {
+        window.setZoom(zoom);
+        program.settle();
+        const QRect bar = toQRect(toUnits(portalRows(window.layout(), portal).scrollBar, window.drawing()));
+        const auto top = [&] { return window.placeOf({row, Rows, 1}).top; };
+        const auto drag = [&](QPoint from, QPoint to) {
+            QTimer::singleShot(30, canvas, [=] { QTest::mouseMove(canvas, to); });
+            QTimer::singleShot(60, canvas, [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, to); });
+            QTest::mousePress(canvas, Qt::LeftButton, {}, from);
+            program.settle();
+        };
+        const QPoint first(bar.center().x(), bar.top() + 8 * zoom / 100),
+            last(first.x(), bar.bottom() - 8 * zoom / 100);
+        EXPECT_GT(top(), bar.bottom());
+        drag(first, last);
+        EXPECT_LT(top(), bar.bottom()) << zoom;
+        drag(last, first);
+        EXPECT_EQ(window.placeOf({row, 1, 1}).top, bar.top() + 2 * zoom / 100) << zoom;
+    }
+}

@@ -186,37 +186,33 @@ void RecordContent::pressInPortal(const Hit &hit) {
     constexpr int Around = 26; // points
     if (!leaveToScroll(hit.object)) return;
     const int portal = hit.object, shown = portalRows(m_window.layout(), portal).count,
-              from = firstRow(portal);
-    const double rows = std::max(1, portalRowCount(m_window, portal)),
-                 length = std::max<int>(1, hit.rect.height());
-    const auto rowAt = [&](int v) { return (v - hit.rect.top) * rows / length; }; // from 0
+              from = firstRow(portal), rows = portalRowCount(m_window, portal);
+    const auto thumb = [&] { return thumbIn(hit.rect, shown, rows, firstRow(portal) - 1, m_window.scale()); };
+    const auto [grabbed, travel] = thumb();
+    if (grabbed.isEmpty()) return;
     const Point16 start = m_window.window().mouse();
-    if (const double grabbed = rowAt(start.v) - (from - 1); grabbed >= 0 && grabbed < shown) {
-        Rect16 thumb = hit.rect;
-        thumb.top = int16_t(hit.rect.top + (from - 1) * length / rows);
-        thumb.bottom =
-            int16_t(std::min(length, thumb.top - hit.rect.top + shown * length / rows) + hit.rect.top);
-        OutlineDrag drag{.outline = thumb,
+    if (start.v >= grabbed.top && start.v < grabbed.bottom) {
+        OutlineDrag drag{.outline = grabbed,
                          .limit = hit.rect,
                          .tolerance = insetRect(hit.rect, -units(Around), -units(Around))};
-        drag.limit.top = int16_t(hit.rect.top + thumb.height() - 1);
+        drag.limit.top = int16_t(hit.rect.top + grabbed.height() - 1);
         drag.scroll = [&](Point16 at) {
             const Place before = m_window.scrolled();
             m_window.scrollTo({at.h, at.v, int16_t(at.h + 1), int16_t(at.v + 1)});
             return Point16{int16_t(before.h - m_window.scrolled().h),
                            int16_t(before.v - m_window.scrolled().v)};
         };
-        drag.moved = [&](int distance) {
-            scrollPortal(portal, from + int(std::lround(distance * rows / length)));
+        drag.moved = [&, way = double(std::max(1, travel))](int distance) {
+            scrollPortal(portal, from + int(std::lround(distance * (rows - shown) / way)));
             m_window.updateNow();
         };
         return drag.moved(DragRegionOutline(m_window.window(), start, drag).distance);
     }
     do {
-        const double at = rowAt(m_window.window().mouse().v);
-        const int first = firstRow(portal);
-        if (at < first - 1 || at >= first - 1 + shown)
-            scrollPortal(portal, first + (at < first - 1 ? -shown : shown));
+        const int at = m_window.window().mouse().v;
+        const Rect16 now = thumb().rect;
+        if (at < now.top || at >= now.bottom)
+            scrollPortal(portal, firstRow(portal) + (at < now.top ? -shown : shown));
         m_window.updateNow();
         Delay(8);
     } while (StillDown());
