@@ -462,6 +462,56 @@ TEST(Windows, APressIntoAnotherOneOnlyBringsItToTheFront) {
     EXPECT_FALSE(ActiveEdit::isActive());
 }
 
+TEST(Windows, APressIntoAnotherOneChoosesTheRecordThatWasSeenThere) {
+    std::string source = Rentals;
+    source.insert(source.find("1 | Rossa"), "1 | Gialla\n  1 | Verde\n  ");
+    Program program(source.c_str());
+    DocumentWindow &people = program.window();
+    const int bike = program.object("Noleggi::Bici");
+    DocumentWindow &rentals =
+        showDocument(**relatedDocument(program.document(), relationships(program.document())[0].key));
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    QMainWindow &frame = program.shell().frame();
+    const auto press = [&](DocumentWindow &window, const Rect16 &box, bool twice = false) {
+        const QPoint at = window.widget()->mapTo(&frame, QPoint(box.left + 5, box.top + 5));
+        if (twice)
+            QTest::mouseDClick(frame.windowHandle(), Qt::LeftButton, {}, at);
+        else
+            QTest::mouseClick(frame.windowHandle(), Qt::LeftButton, {}, at);
+        program.settle();
+        EXPECT_EQ(frontWindow(), &window);
+        EXPECT_EQ(program.edited(), "no text");
+    };
+    const struct {
+        const char *field, *typed;
+        int row, chosen;
+        bool twice;
+    } cases[] = {{"Bici", "Blu", 2, 2, false}, {"Cliente", "2", 2, 1, false}, {"Cliente", "1", 1, 2, true}};
+    for (const auto &[field, typed, row, chosen, twice] : cases) {
+        SCOPED_TRACE(std::string(field) + ' ' + typed);
+        showDocument(rentals.document());
+        program.click(field);
+        program.key(Qt::Key_A, Qt::ControlModifier);
+        program.type(typed);
+        press(people, people.placeOf({bike, row, 1}), twice);
+        const InUse used = inUse(people);
+        EXPECT_TRUE(used.isWhole);
+        EXPECT_EQ(used.number, chosen) << "where its record is now";
+        EXPECT_EQ(program.value("Noleggi::Bici", used.number), "Verde");
+    }
+
+    showDocument(rentals.document());
+    rentals.showAsList(true);
+    const FieldPlace field{program.object("Bici"), 1, 1};
+    rentals.goToRecord(2);
+    const Rect16 second = rentals.placeOf(field);
+    rentals.goToRecord(1);
+    showDocument(people.document());
+    press(rentals, second);
+    EXPECT_EQ(rentals.cursor().number(), 2);
+    EXPECT_FALSE(ActiveEdit::isActive());
+}
+
 TEST(Windows, MinimisedOnesHaveNoEditAndGetNoCommands) {
     Program program(Rentals);
     DocumentWindow &rentals =

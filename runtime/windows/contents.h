@@ -33,6 +33,13 @@ struct Met {
     bool operator==(const Met &) const = default;
 };
 
+// A record that people see under the mouse. It stays that one, wherever its row is by the time it is used.
+struct Clicked {
+    Bytes record = {}; // of a list's row; empty beside it
+    int portal = -1;
+    RecordCursor row = {}; // of the portal; on none beside it
+};
+
 class ContentHandler : public std::enable_shared_from_this<ContentHandler> {
 public:
     explicit ContentHandler(DocumentWindow &window) : m_window(window) {}
@@ -44,6 +51,7 @@ public:
     virtual Met metAt(Point16) {
         return {m_window.mode(), m_window.layout().key, m_window.isList(), dialogs::isScriptPaused()};
     }
+    virtual Clicked clickedAt(Point16) { return {}; }
     virtual bool key(const KeyPress &key) = 0; // false: not for it; the window may scroll
     virtual bool wheel(int) { return false; }  // up is positive; so too
 

@@ -138,8 +138,8 @@ struct Frame::State : Observer {
         if (frame.windowChanged) frame.windowChanged();
     }
 
-    // A press into another file's window only brings it to the front, and not even that when the edit refuses
-    // to be left. True: it goes nowhere.
+    // A press into another file's window brings that to the front, and the record there into use, but when
+    // the edit refuses to be left. True: it goes no further.
     bool keepsPress(const QMouseEvent &press) {
         const QPointer<QWidget> pressed = frame.childAt(press.position().toPoint());
         if (!pressed || isOccupied() || dialogs::isDialogUp() || isScriptRunning()) return false;
@@ -151,10 +151,12 @@ struct Frame::State : Observer {
         const QMdiSubWindow *window = wanted->second->subWindow();
         if (!window->isEnabled() || window->isMinimized()) return false;
         const int id = wanted->first;
+        const Clicked clicked = wanted->second->clickedAt(pressed, press.globalPosition().toPoint());
         if (!ActiveEdit::leave()) return true;
         const auto found = views.find(id);
         if (found == views.end()) return true;
         found->second->toFront();
+        found->second->use(clicked);
         // Its title can be dragged at once, unless a question has got the release.
         return pressed != window || !QApplication::mouseButtons();
     }

@@ -82,6 +82,16 @@ Met RecordContent::metAt(Point16 point) {
     return met;
 }
 
+Clicked RecordContent::clickedAt(Point16 point) {
+    const Located found = locate(point);
+    const RecordCursor record = recordOf(found);
+    Clicked clicked{found.isInRow ? record.record() : Bytes(), found.hit.portal};
+    if (clicked.portal < 0 || m_window.findMode()) return clicked;
+    const Bytes &relationship = m_window.layout().objects[size_t(clicked.portal)].relationship;
+    clicked.row = RecordCursor::inPortal(record, relationship, found.hit.row).valueOr({});
+    return clicked;
+}
+
 void RecordContent::press(const MousePress &press) {
     if (press.modifiers & RightButton) return showContextMenu(press);
     Located found = locate(press.at);

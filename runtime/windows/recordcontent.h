@@ -16,6 +16,7 @@ public:
 
     void press(const MousePress &press) override;
     Met metAt(Point16 point) override;
+    Clicked clickedAt(Point16 point) override;
     bool key(const KeyPress &key) override;
     bool wheel(int distance) override;
     void arrived() override { m_firstRows.clear(); }

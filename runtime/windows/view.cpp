@@ -379,6 +379,17 @@ void View::toFront() {
     m_window->select();
 }
 
+Clicked View::clickedAt(const QWidget *pressed, const QPoint &onScreen) {
+    const Quiet quiet;
+    return pressed == widget() && m_access != NoAccess ? content()->clickedAt(m_window->fromScreen(onScreen))
+                                                       : Clicked();
+}
+
+void View::use(const Clicked &clicked) {
+    if (!clicked.record.empty() && !goToRecord(clicked.record)) return;
+    if (const int row = clicked.row.number()) ActiveEdit::enterRow(*this, clicked.portal, row);
+}
+
 void View::idle() {
     if (std::exchange(m_menuOutdated, false)) showLayouts();
     if (m_layoutChanged && ActiveEdit::host() != this && m_mode != LayoutMode) { // there it is its editor's

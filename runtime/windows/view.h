@@ -25,6 +25,8 @@ public:
     void fileOpened() { m_relatedChanged = true; }
     void fileClosed();
     void toFront();
+    Clicked clickedAt(const QWidget *pressed, const QPoint &onScreen);
+    void use(const Clicked &clicked); // the record, and a portal's row as a whole
     void idle();
     void rememberPlace();         // in the file, for the next time
     void showAtPlace(bool alone); // as it was remembered; alone: no other file has a window yet
