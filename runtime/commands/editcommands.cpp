@@ -22,6 +22,8 @@ Failure copied(const CommandCall &call, int16_t code) {
 
 Failure undo(CommandCall &) {
     ActiveEdit::undo();
+    for (const Document *each : openDocuments()) // the value may stand in any window
+        if (DocumentWindow *window = windowOf(*each)) window->refresh();
     return {};
 }
 bool canUndo(const CommandCall &) {

@@ -575,6 +575,41 @@ TEST(Windows, ShowWhatStandsInThemAlsoOneAboveTheOther) {
     EXPECT_TRUE(isRight());
 }
 
+TEST(Windows, ShowNoValueThatWasUndoneInAnotherOne) {
+    Program program(R"(
+field Codice number
+field Nome text
+record
+  Codice: 1
+  Nome: Anna
+file Altra.TB3
+field Codice number
+relationship Persone
+  file Prova.TB3
+  match Codice = Codice
+layout Scheda
+  body 60
+    field Persone::Nome 10 10 200 18
+record
+  Codice: 1
+file Prova.TB3
+)");
+    program.shell().open({QString::fromStdString(program.path()).replace("Prova.TB3", "Altra.TB3")});
+    DocumentWindow &other = program.window();
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    program.idle();
+    const auto seen = [&] { return other.widget()->grab().toImage(); };
+    const QImage before = seen();
+    showDocument(*documentAt(program.path()));
+    program.click("Nome");
+    program.type("Bea");
+    other.refresh();
+    program.settle();
+    EXPECT_NE(seen(), before);
+    program.choose(Do::Undo.menu, Do::Undo.item);
+    EXPECT_EQ(seen(), before);
+}
+
 TEST(Windows, StayMinimizedBehindTheLastStep) {
     Program program("field Nome text\nrecord\nscript Riduci\n  set Nome = \"Ada\"\n  window minimise\n"
                     "script Mostra\n  window restore\n");
