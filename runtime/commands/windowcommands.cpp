@@ -87,23 +87,21 @@ Failure cascade(CommandCall &) {
 
 constexpr int FirstFile = 5; // in the window menu, behind its own items
 
-// Also those that are open for relationships only: choosing one shows it.
-const std::vector<Document *> &shownDocuments() {
-    return openDocuments();
+// Also one that is open for relationships only: choosing it shows it.
+Document *chosenFile(const CommandCall &call) {
+    const size_t index = size_t(call.item - FirstFile);
+    return call.item >= FirstFile && index < openDocuments().size() ? openDocuments()[index] : nullptr;
 }
 
 Failure toWindow(CommandCall &call) {
-    const std::vector<Document *> shown = shownDocuments();
-    const size_t index = size_t(call.item - FirstFile);
-    if (call.item < FirstFile || index >= shown.size()) return Fail::NotAvailable;
-    showDocument(*shown[index]);
+    Document *document = chosenFile(call);
+    if (!document) return Fail::NotAvailable;
+    showDocument(*document);
     return {};
 }
 
 bool isFront(const CommandCall &call) {
-    const std::vector<Document *> shown = shownDocuments();
-    const size_t index = size_t(call.item - FirstFile);
-    return call.item >= FirstFile && index < shown.size() && shown[index] == &call.window->document();
+    return chosenFile(call) == &call.window->document();
 }
 
 void listWindows() {
@@ -112,9 +110,8 @@ void listWindows() {
     for (const int item : menu->items())
         if (item >= FirstFile) menu->removeItem(item);
     int item = FirstFile;
-    const std::vector<const Document *> all(shownDocuments().begin(), shownDocuments().end());
-    for (const Document *document : all)
-        menu->append(doubleAmpersands(titleAmong(*document, all)), item++);
+    for (const Document *document : openDocuments())
+        menu->append(doubleAmpersands(titleAmongOpen(*document)), item++);
 }
 
 } // namespace

@@ -344,11 +344,13 @@ TEST(Windows, OfOneTitleShowTheirFolders) {
     DocumentWindow &first = program.window();
     const Answer<Document *> second = createDocument(folder.filePath("Prova.TB3").toStdString());
     ASSERT_TRUE(second);
+    program.settle();
+    EXPECT_NE(frameOf(first)->windowTitle(), alone) << "the other one has no window yet";
     const QString title = frameOf(showDocument(**second))->windowTitle();
     EXPECT_EQ(title, alone + " (" + QFileInfo(folder.path()).fileName() + ")");
     EXPECT_TRUE(program.shell().frame().windowTitle().startsWith(title));
-    EXPECT_NE(frameOf(first)->windowTitle(), alone);
     ASSERT_FALSE(closeDocument(**second));
+    program.settle();
     EXPECT_EQ(frameOf(first)->windowTitle(), alone);
 }
 

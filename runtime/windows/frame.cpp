@@ -59,17 +59,19 @@ struct Frame::State : Observer {
     // Nobody finds a window that is going.
     void forget(int document) { const auto gone = views.extract(document); }
 
-    // Files of one name are told apart as soon as there are two.
+    // Files of one name are told apart as soon as there are two, seen or not: the rows of last year's orders
+    // would be taken for those of this year's.
     void showTitles() {
-        std::vector<const Document *> shown;
-        for (const auto &[id, view] : views)
-            shown.push_back(&view->document());
         for (const auto &[id, view] : views) {
-            const QString title = titleAmong(view->document(), shown);
+            const QString title = titleAmongOpen(view->document());
             view->subWindow()->setWindowTitle(
                 view->document().readOnly() ? title + toQString(GetIndString(3001, 18)) : title);
         }
         showFrontTitle();
+        showTabs();
+    }
+    void showTitlesSoon() { // a file that closes is still open
+        QTimer::singleShot(0, &frame, [this] { showTitles(); });
     }
     void showFrontTitle() {
         View *front = this->front();
@@ -96,6 +98,7 @@ struct Frame::State : Observer {
     void opened(Document &) override {
         for (const auto &[id, view] : views)
             view->fileOpened();
+        showTitlesSoon();
     }
     void closing(Document &document) override {
         bool filled = area->viewMode() == QMdiArea::TabbedView;
@@ -111,8 +114,7 @@ struct Frame::State : Observer {
         if (!front()) frame.minimizedOrBack(); // the next one may be small
         // The area gives the next one the size that it would have beside others.
         if (View *next = front(); next && filled) next->subWindow()->showMaximized();
-        showTitles();
-        showTabs();
+        showTitlesSoon();
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
@@ -332,12 +334,12 @@ void Frame::dropEvent(QDropEvent *event) {
     event->acceptProposedAction();
 }
 
-QString titleAmong(const Document &document, const std::vector<const Document *> &others) {
+QString titleAmongOpen(const Document &document) {
     const QString title = toQString(document.title()),
                   folder = QFileInfo(QString::fromStdString(document.path())).path();
     const auto last = [](const QString &path) { return path.section('/', -1); };
     bool isAlone = true, tellsLast = !last(folder).isEmpty();
-    for (const Document *other : others) {
+    for (const Document *other : openDocuments()) {
         if (other == &document || !EqualString(other->title(), document.title())) continue;
         isAlone = false;
         tellsLast =
@@ -355,7 +357,6 @@ DocumentWindow &showDocument(Document &document, bool front) {
         auto made = std::make_unique<View>(document, *theFrame, *state.area);
         view = state.views.emplace(document.id(), std::move(made)).first->second.get();
         state.showTitles();
-        state.showTabs();
         view->showAtPlace(state.views.size() == 1);
         if (!front && before) state.area->setActiveSubWindow(before);
         view->staysBehind = !front && before;

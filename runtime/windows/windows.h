@@ -78,8 +78,8 @@ public:
 // Its window is made when there is none; `front` brings it there, else it stays behind the others.
 DocumentWindow &showDocument(Document &document, bool front = true);
 DocumentWindow *windowOf(const Document &document); // null when it has none
-// The file's title, with its folder where others have the same one.
-QString titleAmong(const Document &document, const std::vector<const Document *> &others);
+// The file's title, with its folder where other open ones have the same one.
+QString titleAmongOpen(const Document &document);
 DocumentWindow *frontWindow(); // null when no file is shown
 
 // The frame exists while a Frame lives.
