@@ -23,20 +23,17 @@ Setup setupOf(Document &document) {
     return withPrinter(pages::setupOf(document));
 }
 
-// A printer may be chosen for all files; else what the file says of it stays.
-Failure keep(Document &document, Setup setup, bool isForAll) {
-    if (isForAll) pages::setUsualPrinter(setup.printer);
-    setup.printer = isForAll ? Text() : pages::setupOf(document).printer;
-    return pages::setSetup(document, setup);
-}
-
 Failure setupCommand(CommandCall &call) {
     Document &document = call.window->document();
     Setup setup = setupOf(document);
     if (showsDialog(call)) {
         const Text offered = setup.printer;
         if (!askPaper(setup)) return Fail::Stopped;
-        if (const Failure failure = keep(document, setup, setup.printer != offered)) return failure;
+        // One that is chosen here is for all files.
+        const bool chooses = setup.printer != offered;
+        if (chooses) pages::setUsualPrinter(setup.printer);
+        setup.printer = chooses ? Text() : pages::setupOf(document).printer;
+        if (const Failure failure = pages::setSetup(document, setup)) return failure;
     }
     call.window->recordsChanged(); // in preview the pages are others
     return {};
@@ -94,15 +91,15 @@ Failure printCommand(CommandCall &call) {
     Bytes pdf = ownPdf(document);
     const bool asks = call.item != Do::PrintAtOnce.item && showsDialog(call);
     if (asks) {
-        // The printer is chosen for this job, but in place of one that is not to be had.
         const bool isLost = setup.printer.empty() && !pages::hasPrinter(pages::usualPrinter());
         if (!askPrint(*call.window, setup, pdf)) return Fail::Stopped;
+        if (isLost && !setup.printer.empty()) pages::setUsualPrinter(setup.printer);
         // A paused script goes on with what it had found.
-        const bool keeps = call.item == Do::Print.item && !isAnyPaused();
-        const bool isForAll = isLost && !setup.printer.empty();
-        if (keeps && !named)
-            if (const Failure failure = keep(document, setup, isForAll)) return failure;
-        if (keeps && named && isForAll) pages::setUsualPrinter(setup.printer);
+        if (call.item == Do::Print.item && !named && !isAnyPaused()) {
+            Setup kept = setup;
+            kept.printer = pages::setupOf(document).printer; // the chosen one is for this job
+            if (const Failure failure = pages::setSetup(document, kept)) return failure;
+        }
     } else {
         // A person's PDF is replaced only where the person says so; a script finds its own where it was.
         const Answer<Setup> said = named ? named : saidBy(broughtFrom(document, Setting::PageSetup));
