@@ -106,10 +106,14 @@ QString findSendmail() {
 
 // Mail programs read the file only when the person sends, and by then a solution may have written the next
 // one in its place: each mail has a copy of its own, which stays as long as the system keeps such files.
+// xdg-open takes no files. xdg-email has Thunderbird read the text as HTML, where "<" before a letter begins
+// what nobody sees, and what it attaches as a list with commas.
 Answer<int> showMail(Mail mail) {
-    if (mail.attachment.isEmpty()) return showProgram("xdg-email", {asAddress(mail)});
+    if (mail.attachment.isEmpty()) return showProgram("xdg-open", {asAddress(mail)});
+    static const QRegularExpression tag("<(?=[A-Za-z/!?])");
+    mail.text.replace(tag, "< ");
     QTemporaryDir folder;
-    const QString copy = folder.filePath(QFileInfo(mail.attachment).fileName());
+    const QString copy = folder.filePath(QFileInfo(mail.attachment).fileName().replace(',', ' '));
     if (!QFile::copy(mail.attachment, copy)) return {};
     mail.attachment = copy;
     const Answer<int> code = showProgram("xdg-email", {asAddress(mail)});
@@ -128,7 +132,8 @@ Answer<int> handOver(const Mail &mail, const QByteArray &message, bool showFirst
 Failure keep(const QByteArray &message) {
     const QString name = QDateTime::currentDateTime().toString("yyyy-MM-dd HH.mm.ss.zzz") + ".eml";
     const QString path = outbox() + '/' + name;
-    if (!QDir().mkpath(outbox()) || !replaceFile(path, message))
+    // As a draft: mail programs take others for received ones.
+    if (!QDir().mkpath(outbox()) || !replaceFile(path, "X-Unsent: 1\n" + message))
         return Failure(Fail::CannotCreateFile, {}, toText(name));
     QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
     return Failure(Fail::MailWaits, {}, toText(path));

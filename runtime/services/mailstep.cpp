@@ -34,17 +34,23 @@ Answer<Text> gather(StepCall &call, const Bytes &key) {
     return all;
 }
 
-// One address a line, or with ";" between them, or "," behind an address: names have commas too, as in
-// Verdi, Dino <dino@esempio.it>.
+// Every address that stands in the text, whatever parts it from the next one, with the name before it:
+// anna@esempio.it / Verdi, Dino <dino@esempio.it>. What holds none is a name that the mail system knows.
 Answer<QStringList> recipientsOf(StepCall &call, const MailParameters::Recipients &source) {
     Answer<Text> text = textOf(call, source);
     if (source.fromField && source.ofAllRecords) text = gather(call, source.field);
     if (text.failed()) return text.failure();
-    static const QRegularExpression comma(R"("[^";]*"(*SKIP)(*FAIL)|)" // names may hold addresses
-                                          R"((?:>|[^\s<>",;]@[^\s<>",;]+)\s*\K,)");
+    static const QString address = R"(\w[^\s"<>(),:/|@]*@[\w.-]*\w\b(?!@))";
+    static const QRegularExpression recipient(R"((?:"[^"]*"|\w[^"<>@]*)\s*<)" + address + ">|" + address,
+                                              QRegularExpression::UseUnicodePropertiesOption);
     QStringList all;
-    for (const QString &each : toQString(*text).replace('\n', ';').replace(comma, ";").split(';'))
-        if (!each.trimmed().isEmpty()) all += each.trimmed();
+    for (const QString &part : toQString(*text).replace('\n', ';').split(';')) {
+        auto found = recipient.globalMatch(part);
+        if (!found.hasNext() && !part.trimmed().isEmpty()) all += part.trimmed();
+        while (found.hasNext())
+            all += found.next().captured();
+    }
+    all.removeDuplicates(); // anna@esempio.it <anna@esempio.it>
     return all;
 }
 
@@ -60,6 +66,10 @@ Failure sendMailStep(StepCall &call) {
     if (step.attachesFile) {
         const Answer<QString> file = fileOfStep(call);
         if (!file) return file.failure();
+        if (const Document *open = documentAt(file->toStdString())) { // it goes with what was typed last
+            if (!ActiveEdit::leave()) return Fail::Stopped;
+            if (!DBFlushBuffers()) return engineFailure(open->title());
+        }
         mail.attachment = *file;
     }
     if (const Failure failure = sendMail(mail, !call.has(Step::WithoutDialog))) return failure;

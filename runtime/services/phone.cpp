@@ -11,8 +11,10 @@ namespace services {
 QString dialled(const QString &number, bool takesPlus) {
     static const QString letters = "abcdefghijklmnoprstuvwxy",
                          keys = "222333444555666777888999"; // no Q, no Z
+    constexpr int Whole = 9; // digits: "0332/123456" is one number, "02 1234567 / 347 1234567" are two
     QString result;
-    for (const QChar character : number) {
+    for (const QChar character : number.trimmed()) {
+        if (character == '\n' || character == ';' || (character == '/' && result.size() >= Whole)) break;
         const qsizetype letter = letters.indexOf(character, 0, Qt::CaseInsensitive);
         if (letter >= 0)
             result += keys[letter];

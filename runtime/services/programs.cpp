@@ -105,6 +105,7 @@ Failure openAddress(const QString &address, bool fromRecord, bool toFront) {
     static const QRegularExpression anyScheme("^[A-Za-z][A-Za-z0-9+.-]*:(?![0-9]+(/|$))"); // no port
     QString whole = address.trimmed();
     if (whole.isEmpty()) return Fail::NoParameter;
+    if (whole.startsWith('/')) whole = QUrl::fromLocalFile(whole).toString(QUrl::FullyEncoded);
     if (!anyScheme.match(whole).hasMatch())
         whole.prepend(whole.contains('@') && !whole.contains('/') ? "mailto:" : "http://");
     if (fromRecord && !hasKnownScheme(whole) && !questions().confirm(AskAddress, {toText(whole)}))

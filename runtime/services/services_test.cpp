@@ -85,6 +85,7 @@ record
         {"Sito", "www.esempio.it/citt\u00e0", 0, "xdg-open", "http://www.esempio.it/citt%C3%A0", false},
         {"Sito", "anna@esempio.it", 0, "xdg-open", "mailto:anna@esempio.it", false},
         {"Sito", "file:///etc/passwd", 0, "xdg-open", "file:///etc/passwd"},
+        {"Sito", "/tmp/100% città.pdf", 0, "xdg-open", "file:///tmp/100%25%20citt%C3%A0.pdf"},
         {"Sito", "", Fail::NoParameter, "", "", false},
     };
     for (const auto &each : cases) {
@@ -202,7 +203,7 @@ layout Scheda
 script Tutti
   send mail to all Email cc "Rossi, Anna <anna@esempio.it>;Niccolò <n@esempio.it>" subject by Oggetto text "Città\n.\nfine" without dialog
 script Mostra
-  send mail to "a@b.it, \"e@f.it, Bar\" <c@d.it> ,Verdi, Dino <v@d.it>," subject "Uno & due" text "Più\nrighe"
+  send mail to "a@b.it, \"e@f.it, Bar\" <c@d.it> ,Verdi, Dino <v@d.it>, x@e-f.it <x@e-f.it> / y@g.it-z@h.it e w@i.it" subject "Uno & due" text "Più\n<righe>"
 script Nessuno
   send mail to " ; " text "Uno" without dialog
 record
@@ -223,8 +224,8 @@ record
                   subject.toStdString() + " Bcc: spia@esempio.it\n'Città\\r\\n.\\r\\nfine'\n[]\n");
 
     EXPECT_EQ(failureOf(solution, "Mostra"), 0);
-    EXPECT_EQ(others.got("xdg-email"),
-              "[mailto:a@b.it,c@d.it,v@d.it?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0Arighe]");
+    EXPECT_EQ(others.got("xdg-open"), "[mailto:a@b.it,c@d.it,v@d.it,x@e-f.it,y@g.it,z@h.it,w@i.it"
+                                      "?subject=Uno%20%26%20due&body=Pi%C3%B9%0D%0A%3Crighe%3E]");
     EXPECT_EQ(failureOf(solution, "Nessuno"), Fail::NoParameter);
 
     QDir(outbox()).removeRecursively();
@@ -233,6 +234,8 @@ record
     const QStringList waiting = QDir(outbox()).entryList({"*.eml"});
     ASSERT_EQ(waiting.size(), 1);
     EXPECT_NE(readMail(outbox() + '/' + waiting[0]).find("fine"), std::string::npos);
+    QFile draft(outbox() + '/' + waiting[0]);
+    EXPECT_TRUE(draft.open(QFile::ReadOnly) && draft.readLine() == "X-Unsent: 1\n");
     QDir(outbox()).removeRecursively();
 }
 
@@ -240,15 +243,36 @@ record
 TEST_F(Services, GoOnWhileThePersonWritesTheMail) {
     Solution solution("layout Scheda\n  body 100\nscript Mostra\n  send mail to \"a@b.it\"\n");
     addServiceSteps();
-    others.make("xdg-email", "exec sleep 60");
+    others.make("xdg-open", "exec sleep 60");
     QElapsedTimer timer;
     timer.start();
     EXPECT_EQ(failureOf(solution, "Mostra"), 0);
     EXPECT_LT(timer.elapsed(), 30'000);
-    EXPECT_EQ(others.got("xdg-email"), "[mailto:a@b.it]");
-    others.make("xdg-email", "exit 3"); // there is none
+    EXPECT_EQ(others.got("xdg-open"), "[mailto:a@b.it]");
+    others.make("xdg-open", "exit 3"); // there is none
     EXPECT_EQ(failureOf(solution, "Mostra"), Fail::MailWaits);
     QDir(outbox()).removeRecursively();
+}
+
+TEST_F(Services, MailTheOpenSolutionWithWhatWasTypedLast) {
+    Solution solution(R"(
+field Nome text
+layout Scheda
+  body 100
+    field Nome 10 10 100 18
+script Manda
+  go to field Nome
+  insert text "Ultimo nome"
+  send mail to "a@b.it" file Prova.TB3
+record
+  Nome: Anna
+)");
+    addServiceSteps();
+    others.make("xdg-email", "cp \"${1#*attach=}\" \"$0.copy\"");
+    EXPECT_EQ(failureOf(solution, "Manda"), 0);
+    QFile copy(others.file("xdg-email.copy"));
+    ASSERT_TRUE(copy.open(QFile::ReadOnly));
+    EXPECT_TRUE(copy.readAll().contains("Ultimo nome"));
 }
 
 TEST_F(Services, AttachAFileUnderItsName) {
@@ -262,19 +286,21 @@ TEST_F(Services, AttachAFileUnderItsName) {
     EXPECT_EQ(composed({{"a@b.it"}, {}, "", "", others.file("manca")}).failure().code, Fail::CannotOpenFile);
 
     // A person may send only when the solution has long written the next one there.
-    others.make("xdg-email", "echo \"${1#*attach=}\" >> \"$0.paths\"");
+    others.make("xdg-email", "echo \"${1#*body=}\" >> \"$0.paths\"");
     const QByteArray temporary = qgetenv("TMPDIR");
     qputenv("TMPDIR", others.folder.path().toLocal8Bit());
     for (const char *customer : {"Anna", "Marino"}) {
-        others.write("Ordini.pdf", customer);
-        EXPECT_FALSE(sendMail({{"a@b.it"}, {}, "", "", others.file("Ordini.pdf")}, true));
+        others.write("Ordini, due.pdf", customer);
+        EXPECT_FALSE(sendMail({{"a@b.it"}, {}, "", "<b>5 < 6", others.file("Ordini, due.pdf")}, true));
     }
     temporary.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", temporary);
     QFile attached(others.file("xdg-email.paths"));
     ASSERT_TRUE(attached.open(QFile::ReadOnly));
     for (const char *customer : {"Anna", "Marino"}) {
-        QFile file(QString::fromUtf8(attached.readLine().trimmed()));
-        EXPECT_TRUE(file.open(QFile::ReadOnly) && file.fileName().endsWith("/Ordini.pdf"));
+        const QString line = QUrl::fromPercentEncoding(attached.readLine().trimmed());
+        EXPECT_EQ(line.section("&attach=", 0, 0), "< b>5 < 6") << "no tag, and no comma";
+        QFile file(line.section("&attach=", 1));
+        EXPECT_TRUE(file.open(QFile::ReadOnly) && file.fileName().endsWith("/Ordini  due.pdf"));
         EXPECT_EQ(file.readAll(), customer);
     }
 }
@@ -282,6 +308,11 @@ TEST_F(Services, AttachAFileUnderItsName) {
 TEST(Phone, DialsWhatPeopleWrite) {
     EXPECT_EQ(dialled("(02) PI-ZA 1;\r", false), "027421");
     EXPECT_EQ(dialled("+39 02/55", true), "+390255");
+    for (const char *first : {"0039 0332/123456", "0332 / 123456", "02 1234567", "112"})
+        for (const char *second : {"", "\n347 1234567", " ; 347 1234567"})
+            EXPECT_EQ(dialled(QString(first) + second, true), QString(first).remove(' ').remove('/'))
+                << second;
+    EXPECT_EQ(dialled("02 1234567 / 347 1234567", true), "021234567");
     const std::vector<DialPrefix> abroad{{"0", ""}, {"00", "+"}, {"", "9"}, {"02", "1"}, {"02", "3"}};
     EXPECT_EQ(withPrefixes("004112", abroad, true), "+4112");
     EXPECT_EQ(withPrefixes("0255", abroad, true), "355");
