@@ -67,6 +67,7 @@ void addEmbeddedCommands() {
     drawnObject = selectedObject;
     const CommandRow rows[] = {
         Shared<Do::ExchangeMenu, 2>::row(insertPicture, draws),
+        Shared<Do::ObjectMenu, 1>::row(asInFields<Do::ObjectMenu, 1>, draws),
         Shared<Do::ObjectMenu, 2>::row(insertObject, draws),
         Shared<Do::ObjectMenu, 4>::row(asInFields<Do::ObjectMenu, 4>, isObject),
         Shared<Do::ObjectMenu, 0>::row(asInFields<Do::ObjectMenu, 0>, isObject),

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QPushButton>
 #include <QRadioButton>
 
 namespace design {
@@ -65,9 +66,10 @@ protected:
     bool becomes(size_t object, const char *expected) {
         return QTest::qWaitFor([&] { return text(object) == expected; }, 5000);
     }
-    void insertFile(const char *name) {
+    void insertFile(const char *name, bool link = false) {
         dialogs::User user({[&] {
             dialogs::front()->findChild<QRadioButton *>("file")->click();
+            if (link) dialogs::front()->findChild<QCheckBox *>("link")->click();
             dialogs::front()->findChild<QLineEdit *>("path")->setText(path(name));
             static_cast<QDialog *>(dialogs::front())->accept();
         }});
@@ -127,6 +129,36 @@ TEST_F(ObjectsOnLayouts, AnEmbeddedFileIsEditedByItsProgramCopiedAndFreed) {
     key(Qt::Key_A, Qt::ControlModifier);
     key(Qt::Key_Delete);
     EXPECT_EQ(items(), 0u);
+}
+
+TEST_F(ObjectsOnLayouts, LinksAreUpdatedAndBroken) {
+    insertFile("lettera.txt", true);
+    ASSERT_EQ(all().size(), 2u);
+    const auto part = [&](const char *name) {
+        const Bytes *found = all()[1].data.picture->part(name);
+        return found ? *found : Bytes();
+    };
+    const Bytes before = part("PICT");
+    QTest::qWait(20);
+    write("lettera.txt", "Seconda");
+    editor().select({});
+    const auto leave = [] { static_cast<QDialog *>(dialogs::front())->accept(); };
+    const auto press = [](const char *button) {
+        return [=] {
+            QTimer::singleShot(0, dialogs::front()->findChild<QPushButton *>(button), &QPushButton::click);
+        };
+    };
+    const auto inDialog = [&](std::vector<std::function<void()>> steps) {
+        dialogs::User user(std::move(steps));
+        designer->choose(Do::ObjectLinks.menu, Do::ObjectLinks.item);
+    };
+    inDialog({press("update"), leave});
+    const Bytes after = part("PICT");
+    EXPECT_NE(after, before);
+    inDialog(
+        {press("break"), [] { dialogs::front()->findChildren<QPushButton *>().first()->click(); }, leave});
+    EXPECT_EQ(part("EMBO"), "");
+    EXPECT_EQ(part("PICT"), after);
 }
 
 TEST_F(ObjectsOnLayouts, PicturesTextsAndFilesFromElsewhereBecomeObjects) {

@@ -48,17 +48,37 @@ std::vector<ContentPlace> containersShown(DocumentWindow &window, const RecordCu
     return places;
 }
 
+void keepLinks(std::vector<ContentPlace> &places) {
+    std::erase_if(places, [](const ContentPlace &place) { return findAt(place) != Found::Link; });
+}
+
 std::vector<ContentPlace> linksShown(DocumentWindow &window, const RecordCursor &record,
                                      Whose whose = Whose::Record) {
     if (record.record().empty()) return {};
     std::vector<ContentPlace> places = containersShown(window, record, whose);
-    std::erase_if(places, [](const ContentPlace &place) { return findAt(place) != Found::Link; });
+    keepLinks(places);
+    return places;
+}
+
+// On the layout itself, as it is stored: whoever draws it is ahead of what the window has.
+std::vector<ContentPlace> linksDrawn(DocumentWindow &window) {
+    const Answer<Layout> layout = loadLayout(window.document(), window.layout().key);
+    if (!layout) return {};
+    std::vector<ContentPlace> places;
+    for (const LaidObject &object : layout->objects)
+        if (object.kind == LayoutObject::Graphic)
+            places.push_back({window.document().id(), {}, object.dataKey, 1, layout->key});
+    keepLinks(places);
     return places;
 }
 
 Failure mayChange(const ContentPlace &place) {
     Document *document = documentById(place.document);
     if (!document) return Fail::NoRecord;
+    if (!place.layout.empty()) {
+        const Answer<Layout> layout = loadLayout(*document, place.layout);
+        return layout ? mayDesign(*document, *layout) : Failure(Fail::NoRecord);
+    }
     RecordCursor cursor(*document, AllRecords);
     cursor.place(place.record);
     return records::mayChange(cursor, {{}, place.field, place.repetition});
@@ -81,7 +101,8 @@ Failure editLinks(CommandCall &call) {
     DocumentWindow &window = *call.window;
     QWidget *widget = window.window().widget();
     Session links{window, {}, {}, {}};
-    for (const ContentPlace &place : linksShown(window, window.cursor())) {
+    for (const ContentPlace &place :
+         window.mode() == LayoutMode ? linksDrawn(window) : linksShown(window, window.cursor())) {
         if (LiveObject *live = loadAt(place, widget)) links.links.push_back(live);
     }
     session = &links;
