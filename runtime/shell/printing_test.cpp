@@ -196,6 +196,21 @@ TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
     expectPrinted(2, "no page");
 }
 
+TEST(Printing, FromOutsideClosesOnlyWhatWasNotOpen) {
+    const printers::TestQueue queue;
+    Program program(People);
+    pages::setUsualPrinter(queue.Name);
+    const QString path = QString::fromStdString(program.path()), link = path + " collegata.TB3",
+                  other = path + " copia.TB3";
+    ASSERT_TRUE(QFile::link(path, link));
+    ASSERT_TRUE(QFile::copy(path, other));
+    const std::vector<Document *> open = openDocuments();
+    User user({[] { dialogs::click(1); }, [] { dialogs::click(1); }});
+    program.shell().open({"/p", link, other});
+    EXPECT_EQ(queue.jobs(), 2);
+    EXPECT_EQ(openDocuments(), open);
+}
+
 TEST(Printing, AClickOnTheFirstPageLeadsIntoItsField) {
     const printers::TestQueue queue;
     Program program(People);

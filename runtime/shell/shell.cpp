@@ -144,11 +144,12 @@ Failure openFile(const std::string &path, bool front = true, std::optional<bool>
 
 // Without its opening script; one that was not open before is closed again.
 Failure printFile(const std::string &path) {
-    const bool wasOpen = documentAt(path) != nullptr;
+    const size_t openBefore = openDocuments().size();
     OpenOptions options;
     options.needs = PrivilegePrint;
     const Answer<Document *> document = openDocument(path, options);
     if (!document) return document.failure();
+    const bool wasOpen = openDocuments().size() == openBefore;
     const int id = (*document)->id();
     followToday();
     if (!documentById(id)) return Fail::Stopped;
