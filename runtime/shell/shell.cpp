@@ -25,6 +25,7 @@
 #include <QSessionManager>
 #include <QSocketNotifier>
 #include <QStandardPaths>
+#include <QStyle>
 #include <QThread>
 #include <csignal>
 #include <map>
@@ -402,7 +403,8 @@ void Shell::restorePlace() {
     const QStringList place =
         Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
     const QRect screen = m_frame->screen()->availableGeometry();
-    const int title = m_frame->titleHeight();
+    // About what the desktop puts above it, before it is there.
+    const int title = m_frame->style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8;
     QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height() - title));
     rect.moveCenter(screen.center() + QPoint(0, title / 2));
     bool valid = place.size() == 4;

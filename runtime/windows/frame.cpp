@@ -15,7 +15,6 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMimeData>
-#include <QStyle>
 #include <QTabBar>
 #include <QTimer>
 #include <QWindow>
@@ -220,6 +219,9 @@ Frame::Frame(bool kiosk) : d(std::make_unique<State>(*this, kiosk)) {
     // Files lie behind tabs; with one file there is nothing to choose.
     d->area->setViewMode(QMdiArea::TabbedView);
     d->area->setDocumentMode(true);
+    // Beside each other some may lie beyond its edge, as they did on a larger screen.
+    d->area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    d->area->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     d->showTabs();
     if (kiosk) {
         menuBar()->hide();
@@ -258,7 +260,7 @@ void Frame::tileWindows() {
     const QList<QMdiSubWindow *> all = d->area->subWindowList();
     const int count = int(all.size()), columns = int(std::ceil(std::sqrt(count))),
               rows = (count + columns - 1) / std::max(1, columns);
-    const QSize size = d->area->viewport()->size();
+    const QSize size = d->area->maximumViewportSize();
     for (int i = 0; i < count; ++i) {
         const int row = i / columns, inRow = std::min(columns, count - row * columns), column = i % columns;
         const int left = size.width() * column / inRow, top = size.height() * row / rows;
@@ -266,10 +268,6 @@ void Frame::tileWindows() {
         all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left,
                             size.height() * (row + 1) / rows - top);
     }
-}
-
-int Frame::titleHeight() const {
-    return style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8;
 }
 
 void Frame::holdWindows(bool hold) {

@@ -10,7 +10,6 @@
 #include <QGridLayout>
 #include <QMdiArea>
 #include <QMdiSubWindow>
-#include <QScreen>
 #include <QTimer>
 
 namespace windows {
@@ -447,10 +446,8 @@ void View::fetchMissed() {
 void View::showAtPlace(bool alone) {
     QMdiArea &area = *m_sub->mdiArea();
     const WindowStateRecord state = windowState(m_document);
-    // As the program starts, the desktop may still be about to make its window as large as the screen.
-    const QRect all(QPoint(), m_frame.screen()->availableSize()), kept = toQRect(state.window) & all;
-    const bool placed = !m_frame.isKiosk() && !(state.flags & Maximized) && kept.width() > all.width() / 4 &&
-                        kept.height() > all.height() / 4;
+    const QRect kept = toQRect(state.window);
+    const bool placed = !m_frame.isKiosk() && !(state.flags & Maximized) && !kept.isEmpty();
     if (alone && placed) area.setViewMode(QMdiArea::SubWindowView);
     if (area.viewMode() == QMdiArea::TabbedView) return m_sub->showMaximized();
     m_sub->showNormal();

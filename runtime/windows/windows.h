@@ -110,7 +110,6 @@ public:
     void holdWindows(bool hold); // in front only the one there can be used
     void minimizedOrBack();      // one of them: the next one is in front, if there is any
     void tileWindows();          // beside each other, each as large as there is room for
-    int titleHeight() const;     // about what the desktop puts above it, before it is there
 
 protected:
     void closeEvent(QCloseEvent *event) override;
