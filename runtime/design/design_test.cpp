@@ -572,6 +572,18 @@ TEST(Design, ColumnsShareThePaperUntilSomebodySaysHowWideTheyAre) {
     EXPECT_EQ(setUp({[] { type(Width, "5"); }}).columnWidth, std::lround(5 * 72 / 2.54));
 }
 
+TEST(Design, ANewSolutionSaysWhatItLacks) {
+    Designer designer("field Nome text\nlayout Scheda\n  body 300\n");
+    const auto isOpen = [&] { return Menus::GetMHandle(Do::ScriptsMenu)->itemEnabled(0); };
+    EXPECT_FALSE(isOpen());
+    designer.choose(Do::DrawMode.menu, Do::DrawMode.item);
+    editorOf(designer.document()).tool = Tool::Portal;
+    documents::Answers answers;
+    designer.drag({200, 100}, {400, 200});
+    ASSERT_EQ(answers.reports.size(), 1u);
+    EXPECT_EQ(answers.reports[0].code, 3157);
+}
+
 TEST(Design, ToolsAreToBeHadThoughAScriptHasLockedTheStatusArea) {
     Designer designer("field Nome text\nscript Apre\n  status area locked off\nlayout Scheda\n  body 100\n");
     designer.choose(Do::ScriptsMenu, 1);

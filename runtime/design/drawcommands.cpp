@@ -72,7 +72,7 @@ Failure changeUnlocked(CommandCall &call, const std::function<void(Layout &, Sel
 }
 
 Failure duplicateObjects(CommandCall &call) {
-    editorOf(call).duplicateBy({});
+    duplicateSelected(editorOf(call), call.window->document(), {});
     return {};
 }
 

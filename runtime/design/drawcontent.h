@@ -79,6 +79,13 @@ private:
     Place points(Point16 at) const { return toPoints(at, drawing()); }
     // In points, inside the layout, on the grid and the guides. `height`: of what begins there.
     Point16 snapped(Point16 at, int height = 0) const;
+    int grid() const; // that the mouse keeps to: 1 for none
+    // How far it has gone from a place, in points. In a direction in which it went less than half a step of
+    // the grid a hand has slipped: nothing moves there.
+    Place moved(Place from, Point16 at) const;
+    // Where a corner goes with the mouse that has taken it at `from`, if not by its very point. `height` as
+    // above.
+    std::function<Point16(Point16 at)> held(Point16 corner, Point16 from, int height = 0) const;
     Rect16 area() const; // of the canvas, without the rulers
     int width() const;   // of the paper, or up to what stands beyond it
     void useArrow();

@@ -90,11 +90,13 @@ Add field(const Drawn &drawn) {
     if (!askField(drawn.document, field, &labelled) || !drawn.editor.mayReach(box.bottom)) return {};
     return [=](Layout &layout) {
         if (labelled) {
-            constexpr int Width = 100, Gap = 11;
-            const int left = std::max(0, box.left - Gap - Width);
-            const int label = addText(drawn.document, layout, fieldName(drawn.document, field),
-                                      {int16_t(left), box.top, int16_t(left + Width), box.bottom},
-                                      labelFormat(drawn.document, drawn.formats.text));
+            constexpr int Gap = 11;
+            const Text name = fieldName(drawn.document, field);
+            const TextFormat format = labelFormat(drawn.document, drawn.formats.text);
+            const int width = widthFor(drawn.document, name, format),
+                      left = std::max(0, box.left - Gap - width);
+            const int label = addText(drawn.document, layout, name,
+                                      {int16_t(left), box.top, int16_t(left + width), box.bottom}, format);
             layout.objects[size_t(label)].textFlags &= uint16_t(~Merges); // a name is a name
         }
         const int index = addField(drawn.document, layout, field, box);

@@ -195,7 +195,7 @@ bool Editor::moveBy(int dh, int dv) {
     return true;
 }
 
-bool Editor::duplicateBy(std::optional<Place> by) {
+bool Editor::duplicateBy(std::optional<Place> by, const std::function<void(LaidObject &)> &adapt) {
     if (finish) finish(); // a text that was being typed is selected then
     const int grid = std::max<int>(1, windowState(m_document).gridSpacing);
     const Place step = by ? *by : m_copyStep.value_or(Place{grid, grid});
@@ -206,6 +206,8 @@ bool Editor::duplicateBy(std::optional<Place> by) {
     const bool done = mayReach(bottom) && change([&](Layout &layout, Selection &selection) {
                           growLastPart(layout, bottom - layout.height());
                           selection = duplicate(layout, selection, dh, dv);
+                          for (const int id : selection)
+                              if (adapt) adapt(layout.objects[size_t(indexOf(layout, id))]);
                       });
     if (done) m_copyStep = step;
     return done;

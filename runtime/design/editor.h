@@ -41,10 +41,10 @@ public:
     bool change(const std::function<void(Layout &, Selection &)> &apply);
     // Asks whether the last part may grow, if it has to for something that ends there.
     bool mayReach(int bottom) const;
-    // What is selected. A copy that was moved by hand is copied again to the same distance; by default by a
-    // step of the grid.
+    // What is selected. A copy that was moved is copied again to the same distance; by default by a step of
+    // the grid. `adapt`: what changes in each copy.
     bool moveBy(int dh, int dv);
-    bool duplicateBy(std::optional<Place> by);
+    bool duplicateBy(std::optional<Place> by, const std::function<void(LaidObject &)> &adapt = {});
     // The selected object has just been made with a tool: what people do to its formats is meant for later
     // ones too.
     bool hasMade() const { return m_made; }

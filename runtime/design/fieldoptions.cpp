@@ -2,6 +2,7 @@
 
 #include "runtime/commands/fieldrows.h"
 #include "runtime/commands/formuladialog.h"
+#include "runtime/design/nameddialog.h"
 #include "runtime/documents/dependencies.h"
 
 namespace design {
@@ -112,11 +113,8 @@ bool askGlobalOptions(FieldEntry &entry) {
 
 bool askLookup(Document &document, FieldEntry &entry) {
     enum Item { Through = 3, Source = 5, Nothing = 8, Otherwise = 11, OtherValue = 12, NotEmpty = 13 };
-    const std::vector<Relationship> all = relationships(document);
-    if (all.empty()) {
-        questions().report(Fail::NoRelationship);
-        return false;
-    }
+    const std::vector<Relationship> all = relationshipsToOffer(document);
+    if (all.empty()) return false;
     dialogs::Dialog dialog(5513, {entry.name});
     std::vector<dialogs::Dialog::Choice> names;
     int chosen = entry.lookup.relationship.empty() ? 1 : 0; // one that is gone is no other

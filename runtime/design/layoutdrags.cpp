@@ -22,14 +22,15 @@ bool hasMoved(Point16 from, Point16 to) {
 
 } // namespace
 
+int DrawContent::grid() const {
+    return m_view.flags & SnapsToGrid && !(currentModifiers() & OptionKey) ? m_view.gridSpacing : 1;
+}
+
 Point16 DrawContent::snapped(Point16 at, int height) const {
-    Point16 point = onLayout(points(at));
+    const Point16 there = onLayout(points(at));
+    Point16 point = snap(there, grid());
+    point.v = int16_t(besideEdges(layout(), there.v, point.v, height, grid()));
     if (!(currentModifiers() & OptionKey)) {
-        if (m_view.flags & SnapsToGrid) {
-            const int from = point.v, grid = m_view.gridSpacing;
-            point = snap(point, grid);
-            point.v = int16_t(besideEdges(layout(), from, point.v, height, grid));
-        }
         constexpr int Reach = 5;
         if (m_view.flags & ShowsGuides && std::abs(point.h - m_view.guides.h) <= Reach)
             point.h = m_view.guides.h;
@@ -37,6 +38,22 @@ Point16 DrawContent::snapped(Point16 at, int height) const {
             point.v = m_view.guides.v;
     }
     return {point.h, std::min<int16_t>(point.v, int16_t(layout().height()))};
+}
+
+Place DrawContent::moved(Place from, Point16 at) const {
+    const auto by = [step = grid()](int by) { return 2 * std::abs(by) < step ? 0 : by; };
+    const Place now = points(at);
+    return {by(now.h - from.h), by(now.v - from.v)};
+}
+
+std::function<Point16(Point16)> DrawContent::held(Point16 corner, Point16 from, int height) const {
+    const Rect16 place = toUnits({corner.h, corner.v, corner.h, corner.v}, drawing());
+    const Place beside{from.h - place.left, from.v - place.top}, start = points(from);
+    return [=, this](Point16 at) {
+        const Place by = moved(start, at);
+        const Point16 to = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)}, height);
+        return Point16{by.h ? to.h : corner.h, by.v ? to.v : corner.v};
+    };
 }
 
 void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow) {
@@ -107,25 +124,21 @@ void DrawContent::moveSelection(const MousePress &press) {
             m_tracks = false; // nobody hears of the button that was let go elsewhere
             return;
         }
-        const Place now = points(at);
-        dh = now.h - start.h, dv = now.v - start.v;
+        const Place by = moved(start, at);
+        dh = by.h, dv = by.v;
         const int keys = currentModifiers();
         if (keys & ShiftKey) (std::abs(dh) < std::abs(dv) ? dh : dv) = 0; // straight
-        if (!(keys & OptionKey)) {
-            if (m_view.flags & SnapsToGrid) {
-                const int from = dv, grid = m_view.gridSpacing;
-                const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, grid);
-                dh = dh ? corner.h - bounds.left : 0;
-                dv = dv ? corner.v - bounds.top : 0;
-                for (size_t i = 1; from && i < outlines.size(); ++i) {
-                    const int top = outlines[i].rect.top, height = outlines[i].rect.height();
-                    dv = besideEdges(layout(), top + from, top + dv, height, grid) - top;
-                }
-            }
-            if (m_view.flags & ShowsGuides) {
-                if (dh) dh += snapToGuide(bounds.left + dh, bounds.right + dh, m_view.guides.h);
-                if (dv) dv += snapToGuide(bounds.top + dv, bounds.bottom + dv, m_view.guides.v);
-            }
+        const int from = dv;
+        const Point16 corner = snap({int16_t(bounds.left + dh), int16_t(bounds.top + dv)}, grid());
+        dh = dh ? corner.h - bounds.left : 0;
+        dv = dv ? corner.v - bounds.top : 0;
+        for (size_t i = 1; from && i < outlines.size(); ++i) {
+            const int top = outlines[i].rect.top, height = outlines[i].rect.height();
+            dv = besideEdges(layout(), top + from, top + dv, height, grid()) - top;
+        }
+        if (m_view.flags & ShowsGuides && !(keys & OptionKey)) {
+            if (dh) dh += snapToGuide(bounds.left + dh, bounds.right + dh, m_view.guides.h);
+            if (dv) dv += snapToGuide(bounds.top + dv, bounds.bottom + dv, m_view.guides.v);
         }
         keepInside(layout(), bounds, dh, dv);
         m_outlines = outlines;
@@ -138,15 +151,9 @@ void DrawContent::moveSelection(const MousePress &press) {
     }
     if (!moves || (dh == 0 && dv == 0)) return;
     if (currentModifiers() & CommandKey)
-        m_editor.duplicateBy(Place{dh, dv});
+        duplicateSelected(m_editor, m_window.document(), Place{dh, dv});
     else
         m_editor.moveBy(dh, dv);
-}
-
-// Where the mouse holds a corner: it need not be on its very point.
-static Place besideCorner(Point16 at, Point16 corner, const DrawSettings &settings) {
-    const Rect16 place = toUnits({corner.h, corner.v, corner.h, corner.v}, settings);
-    return {at.h - place.left, at.v - place.top};
 }
 
 void DrawContent::resizeLine(const MousePress &press, const Grip &grip) {
@@ -157,11 +164,11 @@ void DrawContent::resizeLine(const MousePress &press, const Grip &grip) {
                       grip.handle.bottom ? stroke.bottom : stroke.top};
     const Point16 anchor{grip.handle.right ? stroke.left : stroke.right,
                          grip.handle.bottom ? stroke.top : stroke.bottom};
-    const Place beside = besideCorner(press.at, end, drawing());
+    const auto followed = held(end, press.at);
     Point16 to = end;
     track(press.at, [&](Point16 at) {
         if (to == end && !hasMoved(press.at, at)) return;
-        to = snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)});
+        to = followed(at);
         if (currentModifiers() & ShiftKey) to = straightened(anchor, to, true);
         const LineShape shape = lineBetween(anchor, to, pen);
         m_outlines = {{shape.rect, shape.kind}};
@@ -195,15 +202,14 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
     const Point16 anchor{right ? bounds.left : bounds.right, bottom ? bounds.top : bounds.bottom};
     const Point16 far{right ? bounds.right : bounds.left, bottom ? bounds.bottom : bounds.top};
     const Point16 grabbed{right ? frame.right : frame.left, bottom ? frame.bottom : frame.top};
-    const Place beside = besideCorner(press.at, grabbed, drawing());
+    const auto followed = held(grabbed, press.at, bottom ? 0 : frame.height());
     const auto scale = [](int from, int to, int now) {
         return to == from ? 1. : double(now - from) / (to - from);
     };
     Point16 to = far;
     track(press.at, [&](Point16 at) {
         if (to == far && !hasMoved(press.at, at)) return;
-        const Point16 mouse =
-            snapped({int16_t(at.h - beside.h), int16_t(at.v - beside.v)}, bottom ? 0 : frame.height());
+        const Point16 mouse = followed(at);
         double h = scale(anchor.h, grabbed.h, mouse.h), v = scale(anchor.v, grabbed.v, mouse.v);
         if (currentModifiers() & ShiftKey) { // in its shape
             const double both = std::max(std::abs(h), std::abs(v));
@@ -235,10 +241,10 @@ void DrawContent::resizeSelection(const MousePress &press, const Grip &grip) {
 
 void DrawContent::selectWithin(const MousePress &press) {
     const Selection before = press.modifiers & ShiftKey ? m_editor.selection() : Selection();
-    m_editor.select(before);
     const Point16 from = onLayout(points(press.at));
     Rect16 rect{from.h, from.v, from.h, from.v};
     track(press.at, [&](Point16 at) {
+        if (m_outlines.empty() && !hasMoved(press.at, at)) return;
         rect = rectOf(from, onLayout(points(at)));
         m_outlines = {{rect, LayoutObject::Rectangle}};
     });
@@ -299,9 +305,7 @@ bool DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
                            LayoutObject::Rectangle}};
             return;
         }
-        const bool grid = m_view.flags & SnapsToGrid && !(currentModifiers() & OptionKey);
-        height = part.height + by;
-        if (grid) height = snap({0, int16_t(part.top + height)}, m_view.gridSpacing).v - part.top;
+        height = snap({0, int16_t(part.top + part.height + by)}, grid()).v - part.top;
         if (height > 0) height = std::max(height, least);
         m_outlines = {levelLine(part.top + std::max(0, height))};
     });

@@ -138,8 +138,8 @@ void DrawContent::press(const MousePress &press) {
         return;
     }
     if (const std::optional<Block> block = blockAt(press.at)) return click(press, *block);
+    if (menu || !(press.modifiers & ShiftKey)) m_editor.select({});
     if (!menu) return selectWithin(press);
-    m_editor.select({});
     showObjectMenu(m_editor, m_window, press.at);
 }
 
@@ -154,7 +154,7 @@ void DrawContent::click(const MousePress &press, const Block &block) {
     if (!selection.contains(id)) m_editor.select({id});
     if (press.modifiers & RightButton) return showObjectMenu(m_editor, m_window, press.at);
     if (press.clicks == 2) return open(block, press);
-    if (!isLocked(layout(), block)) moveSelection(press);
+    isLocked(layout(), block) ? selectWithin(press) : moveSelection(press);
 }
 
 int DrawContent::textIn(const Block &group, const MousePress &press) const {

@@ -409,7 +409,15 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_EQ(designer.keys(), designer.window().window().widget());
 
-    // A click leads into the whole value; the wheel turns no other one.
+    // So does the click behind the key that has led there.
+    auto *height = tools->findChild<QDoubleSpinBox *>("place5");
+    QTest::keyClick(width, Qt::Key_Return);
+    QTest::mouseClick(height->findChild<QLineEdit *>(), Qt::LeftButton, {}, {3, 5});
+    QTest::keyClicks(height, "2,54");
+    QTest::keyClick(height, Qt::Key_Enter);
+    EXPECT_EQ(boundsOf(layout(), editor().selection()).height(), 72);
+
+    // A click leads into the whole value; neither wheel nor arrow keys turn one.
     auto *left = tools->findChild<QDoubleSpinBox *>("place0");
     const double value = left->value();
     QWheelEvent wheel({5, 5}, left->mapToGlobal(QPointF(5, 5)), {}, {0, 120}, {}, {}, Qt::NoScrollPhase,
@@ -417,6 +425,9 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     QApplication::sendEvent(left, &wheel);
     EXPECT_EQ(left->value(), value);
     QTest::mouseClick(left->findChild<QLineEdit *>(), Qt::LeftButton, {}, {3, 5});
+    QTest::keyClick(left, Qt::Key_Up);
+    QApplication::sendEvent(left, &wheel);
+    EXPECT_EQ(left->value(), value);
     QTest::keyClicks(left, "2,54");
     QTest::keyClick(left, Qt::Key_Return);
     EXPECT_EQ(rect(0).left, 72);
@@ -427,6 +438,79 @@ TEST_F(LayoutMode, HandlesResizeAllThatIsSelected) {
     QTest::keyClicks(width, "2,54");
     designer.choose(Do::BrowseMode.menu, Do::BrowseMode.item);
     EXPECT_EQ(designer.window().layout().objects[0].rect.width(), 72);
+}
+
+// The grid is on, and both stand between its lines.
+TEST_F(LayoutMode, AHandThatSlipsLeavesRowsAndSizes) {
+    constexpr Rect16 Field{11, 101, 111, 119}, Line{200, 101, 260, 102};
+    editor().change([&](Layout &layout, Selection &) {
+        layout.objects[0].rect = Field;
+        addShape(layout, LayoutObject::FallingLine, Line, {2, 1, Black, 1, 0, White});
+    });
+    designer.drag(at(60, 110), at(92, 112));
+    EXPECT_NEAR(rect(0).left, Field.left + 32, 3);
+    EXPECT_EQ(rect(0).top, Field.top);
+    const Rect16 moved = rect(0);
+    designer.drag(at(moved.right, moved.bottom), at(moved.right + 50, moved.bottom - 2));
+    EXPECT_NEAR(rect(0).right, moved.right + 50, 3);
+    EXPECT_EQ(rect(0).height(), Field.height());
+    editor().select({id(2)});
+    designer.drag(at(Line.right, Line.top), at(Line.right + 50, Line.top + 2));
+    EXPECT_GT(rect(2).width(), Line.width() + 40);
+    EXPECT_EQ(rect(2).height(), Line.height());
+}
+
+TEST_F(LayoutMode, FramesAreDrawnFromALockedPanelToo) {
+    editor().change([&](Layout &layout, Selection &) {
+        const Rect16 around{5, int16_t(layout.objects[0].rect.top - 20), 300,
+                            int16_t(layout.objects[1].rect.bottom + 20)};
+        const int panel = addShape(layout, LayoutObject::Rectangle, around, {2, 1, Black, 2, 0, White});
+        layout.objects[size_t(panel)].options |= Locked;
+        std::ranges::rotate(layout.objects, layout.objects.begin() + panel);
+    });
+    const Point16 corner = at(rect(0).left + 1, rect(0).top + 6);
+    designer.clickAt(corner);
+    EXPECT_EQ(editor().selection(), Selection{id(0)}) << "to unlock it, say";
+    designer.drag(corner, at(200, rect(2).bottom + 5));
+    EXPECT_EQ(editor().selection(), (Selection{id(1), id(2)}));
+}
+
+TEST_F(LayoutMode, ACopyShowsTheFieldThatOneChoosesAsFarAwayAsTheLastOne) {
+    const auto duplicate = [&](int button, bool next = false) {
+        dialogs::User user({[=] {
+            if (next) QTest::keyClick(dialogs::item(3), Qt::Key_Down);
+            dialogs::click(button);
+        }});
+        designer.choose(DuplicateObjects.menu, DuplicateObjects.item);
+    };
+    editor().select({id(0)});
+    duplicate(2);
+    EXPECT_EQ(layout().objects.size(), 2u);
+    EXPECT_FALSE(editor().canUndo());
+    duplicate(1);
+    ASSERT_EQ(layout().objects.size(), 3u);
+    EXPECT_EQ(layout().objects[2].field, layout().objects[0].field);
+    auto *left = designer.shell().frame().findChild<QDoubleSpinBox *>("place0");
+    left->setFocus();
+    left->selectAll();
+    QTest::keyClicks(left, "5,08");
+    QTest::keyClick(left, Qt::Key_Enter);
+    ASSERT_EQ(rect(2).left, 144);
+    duplicate(1, true);
+    ASSERT_EQ(layout().objects.size(), 4u);
+    EXPECT_EQ(layout().objects[3].field, layout().objects[1].field);
+    EXPECT_EQ(rect(3).left - rect(2).left, rect(2).left - rect(0).left);
+    editor().select({id(0), id(1)});
+    designer.choose(DuplicateObjects.menu, DuplicateObjects.item);
+    EXPECT_EQ(layout().objects.size(), 6u) << "several ask nothing";
+}
+
+TEST_F(LayoutMode, WhatIsChosenForNewObjectsLeavesTheirAlignment) {
+    designer.choose(Do::AlignmentMenu, 3);
+    designer.choose(Do::StyleMenu, 2);
+    const documents::TextFormat text = defaultFormats(designer.document()).text;
+    EXPECT_TRUE(text.face & Face::Bold);
+    EXPECT_EQ(alignmentOf(text), JustRight);
 }
 
 TEST_F(LayoutMode, TypedPlacesAreAskedAboutOnReturnAndElseStopAtTheLayoutsEnd) {
@@ -1043,6 +1127,8 @@ TEST_F(LayoutMode, DrawnFieldsHoldALine) {
     designer.drag(at(200, 200), at(300, 203));
     ASSERT_EQ(layout().objects.size(), 4u) << "with its name";
     EXPECT_EQ(layout().objects[2].data.text.text, "Stessi::Nome");
+    EXPECT_GE(rect(2).width(),
+              widthFor(designer.document(), "Stessi::Nome", layout().objects[2].data.field.text));
     EXPECT_FALSE(layout().objects[2].textFlags & Merges) << "no time of day in it";
     EXPECT_GE(rect(3).height(), layout().objects[3].data.field.text.lineHeight);
     EXPECT_EQ(layout().derived.tabOrder.size(), 2u) << "the tab key stays in this file";
@@ -1323,7 +1409,8 @@ TEST_F(LayoutMode, TwoSolutionsKeepApart) {
                      there = editorOf(*behind).layout().objects.size();
         editorOf(*front).select({editorOf(*front).layout().objects[0].id});
         editorOf(*behind).select({editorOf(*behind).layout().objects[0].id});
-        designer.choose(23, 1); // duplicate
+        dialogs::User user({[] { dialogs::click(1); }});
+        designer.choose(DuplicateObjects.menu, DuplicateObjects.item);
         designer.choose(Do::StyleMenu, 2);
         EXPECT_EQ(editorOf(*front).layout().objects.size(), here + 1);
         EXPECT_EQ(editorOf(*behind).layout().objects.size(), there);

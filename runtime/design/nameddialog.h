@@ -17,6 +17,9 @@ struct NamedThings {
 };
 void defineNamed(Document &document, const NamedThings &things);
 
+// For a dialog that offers them. Without any the person is told where they are defined.
+std::vector<Relationship> relationshipsToOffer(Document &document);
+
 // A use more of the file that a definition names, for a copy of it; in an Action.
 Answer<Bytes> sameFile(Document &document, const Bytes &reference);
 

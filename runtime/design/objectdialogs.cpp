@@ -2,7 +2,9 @@
 
 #include "platform/toolbox/colours.h"
 #include "runtime/commands/fieldrows.h"
+#include "runtime/design/nameddialog.h"
 #include "runtime/design/partdialogs.h"
+#include "runtime/design/selectedobjects.h"
 #include "runtime/design/transfer.h"
 #include "runtime/design/valueformats.h"
 #include "runtime/formulas/formulas.h"
@@ -54,11 +56,8 @@ bool askPortal(Document &document, LaidObject &portal) {
         DeletesBox = 17
     };
     const Colour lightRows = PaletteColourAt(10);
-    const std::vector<Relationship> all = relationships(document);
-    if (all.empty()) {
-        questions().report(Fail::NoRelationship);
-        return false;
-    }
+    const std::vector<Relationship> all = relationshipsToOffer(document);
+    if (all.empty()) return false;
     dialogs::Dialog dialog(8100);
     std::vector<dialogs::Dialog::Choice> names;
     int chosen = portal.relationship.empty() ? 1 : 0; // one that is gone is no other
@@ -184,6 +183,28 @@ static void reachThrough(LaidObject &object, const Bytes &former, const Bytes &n
     });
 }
 
+// Which field an object is to show, as what has to be done to it; no function when it was given up.
+static std::function<void(LaidObject &)> askShown(Document &document, const LaidObject &object) {
+    CatalogKey field{object.relationship, object.field};
+    if (!askField(document, field)) return {};
+    const Answer<FieldRef> chosen = resolveField(document, field);
+    if (!chosen) return questions().report(chosen.failure()), nullptr;
+    return [field, definition = chosen->definition](LaidObject &shown) {
+        shown.field = field.field, shown.relationship = field.relationship;
+        followField(shown, definition);
+    };
+}
+
+void duplicateSelected(Editor &editor, Document &document, std::optional<Place> by) {
+    if (editor.finish) editor.finish(); // a text that was being typed is selected then
+    const std::vector<Block> blocks = selectedBlocks(editor.layout(), editor.selection());
+    std::function<void(LaidObject &)> show;
+    if (blocks.size() == 1)
+        if (const LaidObject &only = editor.layout().objects[size_t(blocks[0].last)]; isField(only))
+            if (show = askShown(document, only); !show) return;
+    editor.duplicateBy(by, show);
+}
+
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     Document &document = window.document();
     const int index = indexOf(editor.layout(), id);
@@ -193,16 +214,8 @@ void openObject(Editor &editor, DocumentWindow &window, int id, bool format) {
     if (format) return openFormat(editor, document);
     LaidObject object = editor.layout().objects[size_t(index)];
     if (object.kind == LayoutObject::Field) {
-        const CatalogKey before{object.relationship, object.field};
-        CatalogKey field = before;
-        if (!askField(document, field) || field == before) return;
-        const Answer<FieldRef> chosen = resolveField(document, field);
-        if (!chosen) return questions().report(chosen.failure());
-        editor.change([&](Layout &layout, Selection &) {
-            LaidObject &shown = layout.objects[size_t(index)];
-            shown.field = field.field, shown.relationship = field.relationship;
-            followField(shown, chosen->definition);
-        });
+        if (const auto show = askShown(document, object))
+            editor.change([&](Layout &layout, Selection &) { show(layout.objects[size_t(index)]); });
     } else if (object.kind == LayoutObject::Portal) {
         const Bytes former = object.relationship;
         if (!askPortal(document, object)) return;

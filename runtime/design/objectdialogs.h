@@ -15,6 +15,8 @@ int addDrawn(Editor &editor, Document &document, Point16 from, Point16 to);
 // What a double click opens. `format`: its format in place of what it shows.
 void openObject(Editor &editor, DocumentWindow &window, int id, bool format);
 void makeButton(Editor &editor, Document &document); // of the selected object
+// Asks which field the copy of a single one shows. By a distance, else as Editor::duplicateBy().
+void duplicateSelected(Editor &editor, Document &document, std::optional<Place> by);
 void removeSelected(Editor &editor,
                     bool keepsObjects); // objects; or the part, that one with what stands in it
 void showObjectMenu(Editor &editor, DocumentWindow &window, Point16 at);

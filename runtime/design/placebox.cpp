@@ -46,10 +46,8 @@ public:
     }
 
 protected:
-    // Turned over a box that the mouse only passes, it would move what is selected.
-    void wheelEvent(QWheelEvent *event) override {
-        hasFocus() ? QDoubleSpinBox::wheelEvent(event) : event->ignore();
-    }
+    // By wheel or arrow keys, with which people nudge what is selected, each step would be a centimetre.
+    StepEnabled stepEnabled() const override { return StepNone; }
     // What people type may have a point or a comma.
     QValidator::State validate(QString &text, int &at) const override {
         text.replace('.', locale().decimalPoint());
@@ -156,13 +154,12 @@ void PlaceBox::store(int side, bool asks) {
             return to != from && !selectedBlocks(editor.layout(), editor.selection()).empty();
         };
         if (measure() && editor.finish) editor.finish(); // a text that is being typed has its size only then
-        if (measure() && editor.mayReach(to.bottom))
+        if (measure() && side < Width)
+            editor.moveBy(to.left - from.left, to.top - from.top);
+        else if (measure() && editor.mayReach(to.bottom))
             editor.change([&](Layout &layout, Selection &selection) {
                 growLastPart(layout, to.bottom - layout.height());
-                if (side >= Width)
-                    design::resize(m_document, layout, selection, from, to);
-                else
-                    moveBy(layout, selection, to.left - from.left, to.top - from.top);
+                design::resize(m_document, layout, selection, from, to);
             });
     }
     follow(editor, true); // it may not be as was typed

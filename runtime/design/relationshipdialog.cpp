@@ -245,6 +245,13 @@ bool mayDefine(const CommandCall &call) {
 
 } // namespace
 
+std::vector<Relationship> relationshipsToOffer(Document &document) {
+    constexpr int16_t NoneYet = 3157;
+    std::vector<Relationship> all = relationships(document);
+    if (all.empty()) questions().report(NoneYet);
+    return all;
+}
+
 void addRelationshipCommands() {
     static const CommandRow rows[] = {{Do::DefineRelationships, Needs::Window | Needs::Writable,
                                        Leave::Record, mayDefine, define, nullptr}};

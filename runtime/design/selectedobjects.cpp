@@ -31,8 +31,9 @@ LaidObject sampleOf(const DefaultTextFormat &formats, uint8_t kind, uint8_t type
     object.rect = {0, 0, 200, 20};
     object.attributes = formats.objects;
     formatsOfField(object) = formatsOfNew(formats);
-    if (!QTEIsDefaultParaStyle(formats.paragraph, alignmentOf(formats.text), SpacingSingle))
-        object.data.paragraph = formats.paragraph;
+    ParaStyle lines = formats.paragraph;
+    lines.alignment = int16_t(alignmentOf(formats.text)); // it is kept there
+    if (!QTEIsDefaultParaStyle(lines, lines.alignment, SpacingSingle)) object.data.paragraph = lines;
     return object;
 }
 

@@ -18,9 +18,12 @@ public:
 protected:
     // By the release: the press places the insertion point, and a person may have drawn over some digits.
     bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() == QEvent::FocusIn)
-            m_enters = static_cast<QFocusEvent *>(event)->reason() == Qt::MouseFocusReason;
-        if (event->type() != QEvent::MouseButtonRelease || !std::exchange(m_enters, false) ||
+        if (event->type() == QEvent::FocusIn) {
+            const Qt::FocusReason why = static_cast<QFocusEvent *>(event)->reason();
+            if (why != Qt::PopupFocusReason && why != Qt::ActiveWindowFocusReason) m_marks = true;
+        }
+        if (event->type() == QEvent::KeyPress) m_marks = false;
+        if (event->type() != QEvent::MouseButtonRelease || !std::exchange(m_marks, false) ||
             m_edit.hasSelectedText())
             return false;
         m_edit.selectAll();
@@ -29,7 +32,7 @@ protected:
 
 private:
     QLineEdit &m_edit;
-    bool m_enters = false;
+    bool m_marks = false; // by the next click
 };
 
 } // namespace

@@ -5,8 +5,8 @@ class QAbstractSpinBox;
 
 namespace dialogs {
 
-// The click that leads into the box marks its whole number, so that typing replaces it. The next one places
-// the insertion point.
+// The first click into the box marks its whole number, so that typing replaces it, also where a key has
+// brought the insertion point there. The next one, or one behind something typed, places the insertion point.
 void markWhenEntered(QAbstractSpinBox &box);
 
 } // namespace dialogs

@@ -26,6 +26,7 @@ void listScripts() {
     std::vector<Text> names;
     for (const ScriptName &script : scripts)
         names.push_back(script.name);
+    menu->enableItem(0, !names.empty());
     const std::tuple wanted(window ? window->document().id() : 0, names, Menus::alternatives("Ctrl+1"));
     if (shown == wanted && menu->items().size() == names.size()) return;
     shown = wanted;
