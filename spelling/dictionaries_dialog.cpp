@@ -163,7 +163,8 @@ private:
         QByteArray name = QFileInfo(path).fileName().toUtf8();
         if (!QFileInfo::exists(path) || SP_AskReplaceFile(name.constData())) {
             newPath_ = path;
-            name_->setText(QFileInfo(path).fileName());
+            QFileInfo file(path);
+            name_->setText(file.path() == directory().path() ? file.fileName() : path);
         }
     }
 
@@ -174,8 +175,8 @@ private:
             error = 5431;
         else if (kind().code == User && installed(Main).isEmpty())
             error = 5427;
-        else if (kind().code == User && isOtherKind(path))
-            error = 5419;
+        else if (kind().code <= User && isOtherKind(path))
+            error = kind().code == User ? 5419 : 5211;
         else if (!make && !exists)
             error = 5205;
         else if (make && !writeWords(path, {}))

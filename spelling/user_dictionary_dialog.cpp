@@ -1,3 +1,4 @@
+#include "platform/keys/keys.h"
 #include "platform/profile/profile.h"
 #include "spelling/messages.h"
 #include "spelling/speller.h"
@@ -8,6 +9,7 @@
 #include <QDialog>
 #include <QFile>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
@@ -43,6 +45,7 @@ public:
     explicit UserDictionaryDialog(QWidget *owner) : QDialog(owner), readOnly_(speller()->userReadOnly) {
         setObjectName("USERDLG");
         setWindowTitle("Dizionario utente");
+        keys::watch();
         build();
         QStringList words = speller()->userWords;
         std::sort(words.begin(), words.end(), comesBefore);
@@ -66,6 +69,12 @@ public:
     }
 
     const QStringList before = speller()->userWords;
+
+protected:
+    // Held down, Enter would delete the word that it has just added.
+    void keyPressEvent(QKeyEvent *event) override {
+        if (!keys::isRepeat(*event)) QDialog::keyPressEvent(event);
+    }
 
 private:
     template <class Action> QPushButton *button(int item, const QString &text, Action action) {

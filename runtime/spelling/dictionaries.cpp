@@ -88,6 +88,24 @@ bool isThere(const File &file, const char *formerKind) {
     return !path.isEmpty() && !path.contains(formerKind, Qt::CaseInsensitive) && QFileInfo(path).isFile();
 }
 
+// User dictionaries that lie elsewhere and were chosen, one a line.
+constexpr char ChosenSection[] = "User Dictionaries";
+
+bool mayWriteInto(const QString &path) {
+    const Profile profile = Profile::varelo();
+    for (const QString &key : profile.keys(ChosenSection))
+        if (profile.text(ChosenSection, key, {}) == path) return true;
+    const QString folder = QFileInfo(path).canonicalPath();
+    return std::ranges::any_of(
+        knownFolders(), [&](const QString &each) { return QFileInfo(each).canonicalFilePath() == folder; });
+}
+
+void keepChosen(const QString &path) {
+    Profile profile = Profile::varelo();
+    if (!path.isEmpty() && !mayWriteInto(path))
+        profile.write(ChosenSection, QString::number(profile.keys(ChosenSection).size() + 1), path);
+}
+
 struct DocumentSpelling { // what is known of an open file
     explicit DocumentSpelling(Document &document) { read(document); }
     void read(Document &document) {
@@ -101,8 +119,7 @@ struct DocumentSpelling { // what is known of an open file
     }
 
     StoredDictionarySettings settings;
-    QString trusted,
-        refused; // user dictionaries: one that lies where they should or was agreed to, one that was not
+    QString trusted, refused;   // user dictionaries: one that may be written into, one that may not
     bool isToldWithout = false; // that it has no main dictionary
 };
 
@@ -115,13 +132,15 @@ QString allowedUserDictionary(Document &document, bool mayAsk) {
     DocumentSpelling &known = spellingOf(document);
     const QString path = pathOf(known.settings.user);
     if (path.isEmpty() || path == known.trusted) return path;
-    const QString folder = QFileInfo(path).canonicalPath();
-    for (const QString &each : knownFolders())
-        if (QFileInfo(each).canonicalFilePath() == folder) return known.trusted = path;
-    if (!mayAsk || path == known.refused) return {};
-    const bool agreed = questions().confirm(AskUserDictionary, {document.title(), toText(path)});
-    (agreed ? known.trusted : known.refused) = path;
-    return agreed ? path : QString();
+    if (!mayWriteInto(path)) {
+        if (!mayAsk || path == known.refused) return {};
+        if (!questions().confirm(AskUserDictionary, {document.title(), toText(path)})) {
+            known.refused = path;
+            return {};
+        }
+        keepChosen(path);
+    }
+    return known.trusted = path;
 }
 
 // ---- The pair in use
@@ -226,7 +245,8 @@ Failure chooseDictionaries(CommandCall &call) {
     if (std::string(paths.main) + '\n' + paths.user == before) return {};
     settings.main = fileAt(QFile::decodeName(paths.main));
     settings.user = fileAt(QFile::decodeName(paths.user));
-    spellingOf(document).trusted = pathOf(settings.user); // chosen by the person
+    spellingOf(document).trusted = pathOf(settings.user);
+    keepChosen(pathOf(settings.user));
     return writeSettings(document, settings);
 }
 

@@ -28,8 +28,8 @@ bool hasMainDictionary(Document &document);
 bool hasUserDictionary(Document &document);
 
 // Loads the document's dictionaries in place of another's. A user dictionary that the file names and that
-// lies where this computer keeps none is used only when the person agrees; without `mayAsk` it is left out
-// until then.
+// lies where this computer keeps none is used only when the person has chosen it, or agrees, for good;
+// without `mayAsk` it is left out until then.
 bool useDictionaries(Document &document, bool mayAsk = true);
 
 // Whether the dialog shows the text around its word: as long as the file is open.

@@ -13,6 +13,10 @@ bool isWritten(const LayoutObject &object) {
            object.displayStyle != PopupMenu;
 }
 
+bool isCorrected(const FieldDefinition &field) {
+    return !field.isCalculation() && !(field.options & NotModifiable) && field.state == FullAccess;
+}
+
 } // namespace
 
 FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
@@ -21,6 +25,7 @@ FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
     for (int i = 0; i < int(layout.objects.size()); ++i) {
         const LayoutObject &object = layout.objects[size_t(i)];
         if (object.kind != LayoutObject::Field || !isWritten(object)) continue;
+        if (layout.isList() && partAt(layout, object.rect.top) != listMetrics(layout).body) continue;
         const CatalogKey key{object.relationship, object.field, 1};
         const Answer<FieldRef> field = resolveField(window.document(), key);
         if (!field || field->definition.state == 0 ||
@@ -29,10 +34,11 @@ FieldWalk::FieldWalk(DocumentWindow &window, bool allRecords)
         if (field->definition.dataType != TextType && field->definition.dataType != NumberType) continue;
         const bool inPortal = object.portal >= 0 && !object.relationship.empty() &&
                               layout.objects[size_t(object.portal)].relationship == object.relationship;
-        m_targets.push_back({i, key, inPortal, shownRepetitions(object), field->definition.isCalculation()});
+        m_targets.push_back({i, key, inPortal, shownRepetitions(object),
+                             !ActiveEdit::mayEnter(window, i) || !isCorrected(field->definition)});
     }
     // Last those whose words can only be ignored, which then holds for all fields.
-    std::ranges::stable_sort(m_targets, {}, &Target::isCalculation);
+    std::ranges::stable_sort(m_targets, {}, &Target::isOnlyRead);
     if (allRecords) m_record.goTo(1);
 }
 

@@ -1,4 +1,5 @@
-// The texts of records, field by field as their layout has them, calculations last. Private to this folder.
+// The texts of records, field by field as their layout has them; what can only be read comes last, and of a
+// list only its rows count. Private to this folder.
 #pragma once
 
 #include "runtime/spelling/spelling.h"
@@ -26,7 +27,7 @@ private:
         CatalogKey field;
         bool inPortal;
         int repetitions;
-        bool isCalculation;
+        bool isOnlyRead;
     };
     bool nextPlace();
     bool nextRecord();

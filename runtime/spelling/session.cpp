@@ -2,6 +2,8 @@
 
 #include "runtime/spelling/typing.h"
 
+#include <QApplication>
+#include <QScreen>
 #include <algorithm>
 #include <cstring>
 
@@ -130,8 +132,25 @@ private:
             return false;
         edit->QTESetSelect(int(start), int(start + length));
         m_texts.reveal();
+        edit->QTESelView(false); // in a field that scrolls
         m_window.refresh();
+        stepAside(*edit);
         return m_texts.isWritable();
+    }
+
+    // The dialog begins at the lower end of the screen, where a word may stand too. Where the person places
+    // it, it stays.
+    void stepAside(const EditRecord &edit) {
+        constexpr int Gap = 10;
+        QWidget *dialog = QApplication::activeModalWidget();
+        if (!dialog || settingsOf(m_window.document()).placement == PlaceStored) return;
+        QRect word = edit.QTEGetSelectionRgn().boundingRect();
+        word.moveTopLeft(m_window.window().toScreen({int16_t(word.left()), int16_t(word.top())}));
+        const QRect frame = dialog->frameGeometry();
+        if (!frame.intersects(word)) return;
+        const int above = word.top() - Gap - frame.height();
+        const bool fits = above >= dialog->screen()->availableGeometry().top();
+        dialog->move(frame.left(), fits ? above : word.bottom() + Gap);
     }
 
     void replace(Text word) {
@@ -185,6 +204,7 @@ bool canCheck(Document &document, Scope scope, const EditRecord *edited) {
 
 Failure check(DocumentWindow &window, Scope scope, Texts &texts) {
     if (isChecking() || !useDictionaries(window.document())) return Fail::NotAvailable;
+    showDocument(window.document()); // a script may work in a file behind
     Session(window, scope, texts).run();
     return {};
 }

@@ -91,6 +91,46 @@ TEST(Spelling, ChecksAllRecordsAndShowsOnlyThoseWithAFinding) {
     EXPECT_EQ(choose(solution, Do::CheckAllRecords), 0);
 }
 
+// Neither the heading of the list nor what people only read keeps a word from being corrected.
+TEST(Spelling, BeginsWithWhatCanBeCorrected) {
+    Solution solution(R"(
+field Nota text
+layout Elenco list
+  header 40
+    field Nota 10 10 200 18
+  body 30
+    field Nota 10 4 200 18 read only
+    field Nota 220 4 200 18
+record
+  Nota: gatot
+)");
+    addSpellingCommands();
+    const dialogs::User user({correct("gatot", "gatto"), press(21)});
+    EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+    EXPECT_EQ(solution.value("Nota"), "gatto");
+}
+
+TEST(Spelling, ShowsTheWordInAFieldThatScrollsAndBesideTheDialog) {
+    std::string lines;
+    for (int i = 0; i < 60; ++i)
+        lines += "il gatto dorme ";
+    Solution solution("field Nota text\nlayout Scheda\n  body 2000\n    field Nota 10 1500 200 90 scrolling\n"
+                      "record\n  Nota: " +
+                      lines + "gatot\n");
+    addSpellingCommands();
+    const auto isSeen = [&] {
+        const EditRecord &text = *ActiveEdit::text();
+        const QRect word = text.QTEGetSelectionRgn().boundingRect();
+        const Rect16 view = text.QTEGetViewRect();
+        EXPECT_TRUE(QRect(view.left, view.top, view.width(), view.height()).contains(word));
+        const QPoint place = solution.window().window().toScreen({int16_t(word.left()), int16_t(word.top())});
+        EXPECT_FALSE(dialogs::front()->frameGeometry().intersects({place, word.size()}));
+        correct("gatot", "gatto")();
+    };
+    const dialogs::User user({isSeen, press(21)});
+    EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+}
+
 TEST(Spelling, CorrectsRowsOfPortalsAndTheSelection) {
     Solution solution(std::string(Letters) + R"(
 open with layout Righe
@@ -154,6 +194,7 @@ TEST(Spelling, SignalsTypedWordsAndCorrectsTheLastOne) {
         type(solution, " e");
         EXPECT_EQ(isEnabled(Do::CorrectWord, call), on);
     }
+    ASSERT_TRUE(ActiveEdit::leave(Leave::Stay)); // by the menu: a script that corrects it begins
     const dialogs::User user({correct("csaa", "casa")});
     EXPECT_EQ(choose(solution, Do::CorrectWord), 0);
     EXPECT_EQ(edited(), "la casa e");
@@ -184,6 +225,25 @@ TEST(Spelling, ForgetsATypedWordThatIsNoLongerThere) {
         EXPECT_TRUE(isEnabled(Do::CorrectWord, call));
         change();
         EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
+    }
+}
+
+TEST(Spelling, AsksOnceForADictionaryThatLiesElsewhere) {
+    QTemporaryDir folder;
+    QFile words(folder.filePath("altro.upr"));
+    ASSERT_TRUE(words.open(QFile::WriteOnly));
+    words.write("Zorbulo\n");
+    words.close();
+    for (const size_t questions : {1, 0}) { // today and tomorrow
+        Solution solution(std::string(Letters) + "record\n  Titolo: Zorbulo\n");
+        addSpellingCommands();
+        StoredDictionarySettings named = settingsOf(solution.document());
+        named.user = {toText(folder.path()), "altro.upr"};
+        ASSERT_FALSE(writeSettings(solution.document(), named));
+        solution.answers.choices = {1};
+        const dialogs::User user({press(21)}); // the word is known
+        EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
+        EXPECT_EQ(solution.answers.asked.size(), questions);
     }
 }
 

@@ -38,7 +38,6 @@ void checkTyped(const EditRecord &edit, const Text &text, int alert) {
 // The last word of a text has no blank behind it.
 void checkEnd(const EditRecord &edit, int alert) {
     if (edit.QTEGetSelEnd() == edit.QTEGetTextLen()) checkTyped(edit, typedText(edit) + ' ', alert);
-    pending.reset();
 }
 
 void follow(Typing what) {
