@@ -214,12 +214,12 @@ StyledText Painter::mergedText(const Object &o, const CharStyle &style) {
     });
 }
 
-// How far a text can go on at its left and right, in points: to the next object, or the end of its portal's
-// row.
+// How far a text can go on at its left and right, in points: to the next object, the paper's edge or the end
+// of its portal's row. Two that go on towards each other share what lies between them.
 static std::pair<int, int> roomBeside(const Layout &layout, const LaidObject &text) {
     constexpr int Touching = 3; // a line below it, or what stands there, is not beside it
     const Rect16 &own = text.rect;
-    int left = INT16_MAX, right = INT16_MAX;
+    int left = own.left, right = INT16_MAX;
     if (text.portal >= 0) {
         const Rect16 row = portalRows(layout, text.portal).first;
         left = own.left - row.left;
@@ -228,8 +228,14 @@ static std::pair<int, int> roomBeside(const Layout &layout, const LaidObject &te
     for (const LaidObject &other : layout.objects) {
         const Rect16 &rect = other.rect;
         if (rect.top >= own.bottom - Touching || rect.bottom <= own.top + Touching) continue;
-        if (rect.left > own.left && rect.right > own.right) right = std::min(right, rect.left - own.right);
-        if (rect.left < own.left && rect.right < own.right) left = std::min(left, own.left - rect.right);
+        const bool merges = other.kind == LayoutObject::TextObject && other.textFlags & Merges;
+        const int alignment = alignmentOf(other.data.field.text);
+        const bool toLeft = merges && (alignment == JustRight || alignment == JustCentre),
+                   toRight = merges && alignment != JustRight;
+        if (rect.left > own.left && rect.right > own.right)
+            right = std::min(right, (rect.left - own.right) / (toLeft ? 2 : 1));
+        if (rect.left < own.left && rect.right < own.right)
+            left = std::min(left, (own.left - rect.right) / (toRight ? 2 : 1));
     }
     return {std::max(0, left), std::max(0, right)};
 }
