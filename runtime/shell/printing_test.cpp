@@ -201,9 +201,14 @@ TEST(Printing, FromOutsideClosesOnlyWhatWasNotOpen) {
     Program program(People);
     pages::setUsualPrinter(queue.Name);
     const QString path = QString::fromStdString(program.path()), link = path + " collegata.TB3",
-                  other = path + " copia.TB3";
+                  other = path + " altra.TB3";
     ASSERT_TRUE(QFile::link(path, link));
-    ASSERT_TRUE(QFile::copy(path, other));
+    ASSERT_EQ(
+        maker::make("field Numero number\nrelationship Righe\n  file Righe.TB3\n  match Numero = Fattura\n"
+                    "layout Fattura\n  body 40\n    field Righe::Fattura 1 1 90 14\n"
+                    "record\n  Numero: 1\nfile Righe.TB3\nfield Fattura number\nrecord\n  Fattura: 1\n",
+                    other.toStdString()),
+        "");
     const std::vector<Document *> open = openDocuments();
     User user({[] { dialogs::click(1); }, [] { dialogs::click(1); }});
     program.shell().open({"/p", link, other});

@@ -14,6 +14,7 @@
 #include "runtime/spelling/spelling.h"
 #include "runtime/transfer/transfer.h"
 #include "runtime/upkeep/former.h"
+#include "runtime/windows/unseen.h"
 
 #include <QApplication>
 #include <QDir>
@@ -155,7 +156,7 @@ Failure printFile(const std::string &path) {
     followToday();
     if (!documentById(id)) return Fail::Stopped;
     const Failure failure = printing::printFile(**document);
-    if (Document *still = documentById(id); still && !wasOpen) closeDocument(*still);
+    if (Document *still = documentById(id); still && !wasOpen) closeWithUnseen(*still);
     return failure;
 }
 
