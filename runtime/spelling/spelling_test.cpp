@@ -131,6 +131,23 @@ TEST(Spelling, ShowsTheWordInAFieldThatScrollsAndBesideTheDialog) {
     EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
 }
 
+TEST(Spelling, ShowsTheOtherFileThatAScriptChecks) {
+    Solution solution(std::string(Letters) + "record\n");
+    addSpellingCommands();
+    QTemporaryDir folder;
+    const std::string path = folder.filePath("Altra.TB3").toStdString();
+    ASSERT_EQ(maker::make(std::string(Letters) + "record\n  Nota: gatot\n", path), "");
+    CommandCall call;
+    call.window = &showDocument(**openDocument(path), false);
+    ASSERT_NE(frontWindow(), call.window);
+    const dialogs::User user({[&] {
+                                  EXPECT_EQ(frontWindow(), call.window);
+                                  correct("gatot", "gatto")();
+                              },
+                              press(21)});
+    EXPECT_EQ(perform(Do::CheckRecord, call).code, 0);
+}
+
 TEST(Spelling, CorrectsRowsOfPortalsAndTheSelection) {
     Solution solution(std::string(Letters) + R"(
 open with layout Righe
@@ -226,6 +243,39 @@ TEST(Spelling, ForgetsATypedWordThatIsNoLongerThere) {
         change();
         EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
     }
+}
+
+TEST(Spelling, ANewDictionaryLiesWhereOneSaysAndKeepsItsWordBelowAHeldKey) {
+    Solution solution(std::string(Letters) + "record\n");
+    addSpellingCommands();
+    QTemporaryDir folder;
+    const auto open = [&](const char *name, int button) {
+        return [=, path = folder.filePath(name)] {
+            dialogs::front()->findChild<QLineEdit *>("fileNameEdit")->setText(path);
+            if (button) press(button)();
+            QTest::keyClick(dialogs::front()->findChild<QLineEdit *>("fileNameEdit"), Qt::Key_Return);
+        };
+    };
+    {
+        const dialogs::User user({open("mie", 1025)});
+        EXPECT_EQ(choose(solution, Do::ChooseDictionaries), 0);
+    }
+    {
+        const auto add = [] {
+            auto *word = dialogs::front()->findChild<QLineEdit *>("205");
+            QTest::keyClicks(word, "zorbulo");
+            for (const bool again : {false, true, true}) {
+                QKeyEvent key(QEvent::KeyPress, Qt::Key_Return, {}, "\r", again);
+                QCoreApplication::sendEvent(word, &key);
+            }
+            press(1)();
+        };
+        const dialogs::User user({add});
+        EXPECT_EQ(choose(solution, Do::EditUserDictionary), 0);
+    }
+    QFile words(folder.filePath("mie.upr"));
+    ASSERT_TRUE(words.open(QFile::ReadOnly));
+    EXPECT_EQ(words.readAll(), "zorbulo\n");
 }
 
 TEST(Spelling, AsksOnceForADictionaryThatLiesElsewhere) {
