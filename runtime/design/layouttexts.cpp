@@ -139,7 +139,7 @@ int DrawContent::storeText(EditRecord &text) {
     const LaidObject before = std::exchange(m_textObject, {});
     if (before.id && indexOf(layout(), before.id) < 0) return 0;
     Document &document = m_window.document();
-    const FieldValue typed = fromEdit(text.QTECopyData(), TextType, before.data.field, document);
+    const FieldValue typed = inFile(fromEdit(text.QTECopyData(), before.data.field, &document), document);
     const StyledText stored = withMergedKeys(document, typed.text);
     if (stored == before.data.text && (before.id || stored.text.empty())) return before.id;
     spelling::followTyping(document, text, Typing::Left);
@@ -160,7 +160,7 @@ int DrawContent::storeText(EditRecord &text) {
         const int index = known < 0 ? int(layout.objects.size()) - 1 : known;
         LaidObject &object = layout.objects[size_t(index)];
         takeFormat(document, text, object.data.field.text);
-        const FieldValue own = fromEdit(text.QTECopyData(), TextType, object.data.field, document);
+        const FieldValue own = inFile(fromEdit(text.QTECopyData(), object.data.field, &document), document);
         object.data.text = withMergedKeys(document, own.text);
         object.data.ownStyles = own.ownStyles;
         made = object;

@@ -97,7 +97,7 @@ Failure addStyledText(Document &document, Editor &editor, const Parts &parts, st
         if (!text.styles.empty() || !text.paras.empty()) {
             FieldFormat format;
             format.text = formats.text;
-            const FieldValue typed = fromEdit(text, TextType, format, document);
+            const FieldValue typed = inFile(fromEdit(text, format, &document), document);
             object.data.text = withMergedKeys(document, typed.text);
             object.data.ownStyles = typed.ownStyles;
         }

@@ -36,7 +36,7 @@ public:
         takeFormat(m_document, m_record, object.data.field.text);
         if (object.kind == LayoutObject::TextObject) {
             const FieldValue typed =
-                fromEdit(m_record.QTECopyData(), TextType, object.data.field, m_document);
+                inFile(fromEdit(m_record.QTECopyData(), object.data.field, &m_document), m_document);
             object.data.text = typed.text;
             object.data.ownStyles = typed.ownStyles;
             return;

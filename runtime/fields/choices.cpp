@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/keys/keys.h"
+#include "platform/toolbox/fonts.h"
 #include "platform/toolbox/menus.h"
 #include "runtime/documents/samevalue.h"
 
@@ -128,29 +129,27 @@ void moveTo(int key) {
     }
 }
 
-// The next choice behind `from` that begins so, round at the end; -1: none.
+// The next choice behind `from` whose value begins so, round at the end, else whose name does; -1: none.
 int nextWith(const Text &typed, int from) {
     const Edit &e = edit();
     const int count = int(e.choices.size());
+    int best = -1, quality = 0;
     for (int i = 1; i <= count; ++i) {
-        const int at = (from + i) % count;
-        if (canBeChosen(at) && dialogs::beginsWith(e.choices[size_t(at)].shown, typed)) return at;
+        const int at = (from + i) % count, fit = std::min(fitOf(e.choices[size_t(at)], typed), 2);
+        if (fit <= quality || !canBeChosen(at)) continue;
+        best = at;
+        quality = fit;
     }
-    return -1;
+    return best;
 }
 
 // The choice whose whole value was typed, else the first that begins so; -1: none. A space behind is ignored.
 int meantBy(const Text &word) {
     const Edit &e = edit();
     const Text whole = word.substr(0, word.find_last_not_of(' ') + 1);
-    int found = -1;
-    for (int i = 0; i < int(e.choices.size()); ++i) {
-        if (!canBeChosen(i)) continue;
-        const Choice &choice = e.choices[size_t(i)];
-        if (isHeld(whole, choice.value)) return i; // -1 means -1,00, and not the -1,75 before it
-        if (found < 0 && dialogs::beginsWith(choice.shown + ' ', word)) found = i;
-    }
-    return found;
+    for (int i = 0; i < int(e.choices.size()); ++i) // -1 means -1,00, and not the -1,75 before it
+        if (canBeChosen(i) && isHeld(whole, e.choices[size_t(i)].value)) return i;
+    return nextWith(word, -1);
 }
 
 // Among buttons letters typed quickly belong together.
@@ -262,6 +261,16 @@ private:
 
 } // namespace
 
+int fitOf(const Choice &choice, const Text &typed) {
+    const auto &[value, shown, kind] = choice;
+    if (IUMagIDString(value, typed) == 0) return 3;
+    if (dialogs::beginsWith(value, typed)) return 2;
+    const Text line = shown + ' '; // a blank typed behind it does no harm
+    const bool hasName = kind == Choice::Value && shown.starts_with(value + "  ");
+    return dialogs::beginsWith(line, typed) ||
+           (hasName && dialogs::beginsWith(std::string_view(line).substr(value.size() + 2), typed));
+}
+
 void loadChoices() {
     Edit &e = edit();
     const int offered = e.kind == Edit::Menu      ? OfferOther | OfferEdit
@@ -278,6 +287,16 @@ void loadChoices() {
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value)
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
+}
+
+QFont listFont() {
+    const Edit &e = edit();
+    const TextStyle style = charStyle(e.format().text, e.host->cursor().document(), e.zoom()).text;
+    QFont font(fontName(drawnFont(style.font)));
+    font.setPixelSize(style.size);
+    font.setBold(style.face & Face::Bold);
+    font.setItalic(style.face & Face::Italic);
+    return font;
 }
 
 int firstHeld() {
@@ -329,9 +348,11 @@ void openMenu() {
         e.current = -1;
     else
         current = e.current + 1; // typed before it opened
+    const Rect16 box = e.host->placeOf(e.place);
+    menu.widget()->setFont(listFont());
+    menu.widget()->setMinimumWidth(box.width());
     MenuInput input;
     menu.widget()->installEventFilter(&input);
-    const Rect16 box = e.host->placeOf(e.place);
     FieldHost *const host = e.host;
     const FieldPlace place = e.place;
     const QPoint at = host->window().toScreen({int16_t(box.left + 1), int16_t(box.top + 1)});
@@ -367,7 +388,9 @@ bool choiceKey(const KeyPress &key) {
         openMenu();
         return true;
     }
-    if (e.kind != Edit::Buttons || e.choices.empty()) return false;
+    if (e.kind != Edit::Buttons) return false;
+    loadChoices(); // as for a click
+    if (e.choices.empty()) return false;
     if (key.key == Qt::Key_Escape)
         e.current = -1;
     else if (opens && e.current >= 0)
@@ -388,6 +411,7 @@ bool choiceKey(const KeyPress &key) {
 
 void clickChoice(const MousePress &press) {
     Edit &e = edit();
+    loadChoices(); // a script may have changed what is shown
     for (const ChoicePlace &place : places()) {
         const Rect16 both = unionRect(place.mark, place.text);
         if (!both.contains(press.at)) continue;

@@ -2,6 +2,7 @@
 #include "runtime/fields/edit.h"
 
 #include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/fonts.h"
 #include "platform/toolbox/pictures.h"
 #include "runtime/documents/references.h"
 
@@ -15,7 +16,8 @@ namespace fields {
 namespace {
 
 const std::string TextPart = "TEXT", StylePart = "styl", ParagraphPart = "para", OwnStylesPart = "TBST",
-                  FilePart = "OFN ", SeveralFiles = "OFNS", AnyPicture = "BIT ";
+                  FieldFont = "FFNT", FieldStyle = "FSTY", FieldParagraph = "FPAR", FilePart = "OFN ",
+                  SeveralFiles = "OFNS", AnyPicture = "BIT ";
 constexpr int16_t OneFileOnly = 4210;
 constexpr char ShortDash = '\xD0', LongDash = '\xD1', BetweenRepetitions = '\x1D';
 
@@ -27,6 +29,30 @@ Bytes readFile(const std::string &path) {
     return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : Bytes();
 }
 
+// How the field in edit shows a text without styles of its own. The text is the font's name: fonts have other
+// numbers in another run of the program.
+StyledText lookInEdit() {
+    Edit &e = edit();
+    const CharStyle style = charStyle(e.format().text, e.host->cursor().document(), 1);
+    return {toText(fontName(style.text.font)), {{0, style}}, {{0, e.paragraph()}}};
+}
+
+// What the text has itself stays; where it looks as its former field, it does so in this one.
+void adopt(StyledText &text, const StyledText &former) {
+    const StyledText look = lookInEdit();
+    const CharStyle &was = former.styles[0].style, &is = look.styles[0].style;
+    for (StyleRun &run : text.styles) {
+        TextStyle &style = run.style.text;
+        if (style.font == fontNumber(toQString(former.text))) style.font = is.text.font;
+        if (style.size == was.text.size) style.size = is.text.size;
+        if (run.style.colour == was.colour) run.style.colour = is.colour;
+        const int own = style.face ^ was.text.face;
+        style.face = uint16_t((style.face & own) | (is.text.face & ~own));
+    }
+    for (ParaRun &run : text.paras)
+        if (run.style == former.paras[0].style) run.style = look.paras[0].style;
+}
+
 Parts textParts() {
     Edit &e = edit();
     const auto [start, end] = e.kind == Edit::Typed ? e.text->QTEGetSelRange() : std::pair(0, EndOfText);
@@ -35,9 +61,14 @@ Parts textParts() {
     if (text.text.empty() || start == end) return parts;
     parts.put(TextPart, text.text);
     if (e.isText() && !text.styles.empty()) parts.put(StylePart, SwapStyleScrap(text.styles));
-    if (parts.has(StylePart)) // which looks differ from the field's
-        parts.put(OwnStylesPart,
-                  ByteWriter().u16(fromEdit(text, TextType, e.format(), *e.home).ownStyles & 0x0F).bytes());
+    if (parts.has(StylePart)) { // which looks differ from the field's
+        const FieldValue own = fromEdit(text, e.format(), e.host->cursor().document());
+        parts.put(OwnStylesPart, ByteWriter().u16(own.ownStyles & 0x0F).bytes());
+        const StyledText look = lookInEdit();
+        parts.put(FieldFont, look.text);
+        parts.put(FieldStyle, SwapStyleScrap(look.styles));
+        parts.put(FieldParagraph, QTESwapParaScrap(look.paras));
+    }
     if (e.isText() && !text.paras.empty()) parts.put(ParagraphPart, QTESwapParaScrap(text.paras));
     return parts;
 }
@@ -157,7 +188,8 @@ Parts takenFrom(const Parts &parts, bool forContainer) {
         if (parts.has(type)) taken.put(type, parts.get(type).value_or(""));
     };
     if (!forContainer) {
-        for (const std::string &type : {TextPart, StylePart, ParagraphPart})
+        for (const std::string &type :
+             {TextPart, StylePart, ParagraphPart, FieldFont, FieldStyle, FieldParagraph})
             take(type);
     } else if (parts.has(FilePart)) {
         for (const std::string &type : {FilePart, SeveralFiles})
@@ -178,6 +210,10 @@ StyledText textOf(const Parts &parts, bool withStyles) {
     if (!withStyles || !e.isText() || e.host->findMode() || result.text.size() != text.size()) return result;
     SwapStyleScrap(parts.get(StylePart).value_or(""), result.styles);
     QTESwapParaScrap(parts.get(ParagraphPart).value_or(""), result.paras);
+    StyledText former{parts.get(FieldFont).value_or(""), {}, {}};
+    SwapStyleScrap(parts.get(FieldStyle).value_or(""), former.styles);
+    QTESwapParaScrap(parts.get(FieldParagraph).value_or(""), former.paras);
+    if (!former.styles.empty() && !former.paras.empty()) adopt(result, former);
     return result;
 }
 

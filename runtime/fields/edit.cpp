@@ -325,21 +325,28 @@ bool Edit::isValue() const {
 }
 
 FieldValue Edit::value() {
-    StyledText typed = meant();
-    // Paragraphs as the layout has them are not the text's own.
-    if (const auto usual = paragraph(); usual && QTEIsEqualParaScrap(typed.paras, *usual) == ParaAll)
-        typed.paras.clear();
-    FieldValue value = fromEdit(typed, DataType(definition.dataType), format(), *home);
+    return inFile(typed(), *home);
+}
+
+FieldValue Edit::typed() {
+    StyledText text = meant();
+    Document &display = *host->cursor().document();
+    if (isText()) {
+        // Paragraphs as the layout has them are not the text's own.
+        if (QTEIsEqualParaScrap(text.paras, paragraph()) == ParaAll) text.paras.clear();
+        return fromEdit(text, format(), &display);
+    }
+    FieldValue value{DataType(definition.dataType), {text.text, {}, {}}, 0, home};
     // It was typed as the window's file shows it.
-    const IntlFormats &shown = host->cursor().document()->formatsInUse();
+    const IntlFormats &shown = display.formatsInUse();
     // What has been there keeps its meaning, and what a list offers stays as the list has it.
-    const bool isTyped = kind == Typed && (modified || typed.text != before) &&
-                         !std::ranges::count(choices, typed.text, &Choice::value);
+    const bool isTyped = kind == Typed && (modified || text.text != before) &&
+                         !std::ranges::count(choices, text.text, &Choice::value);
     if (isTyped) // also over itself: as it stands it is shown as nothing
-        if (const auto truth = truthValue(typed.text)) return *truth;
-    if (isTyped && typed.text != before)
-        if (const auto number = signedNumber(typed.text)) return *number;
-    if (value.type != TextType && value.type != ContainerType && !shown.sameAs(home->formats()))
+        if (const auto truth = truthValue(text.text)) return *truth;
+    if (isTyped && text.text != before)
+        if (const auto number = signedNumber(text.text)) return *number;
+    if (!shown.sameAs(home->formats()))
         value.text.text = (host->findMode() ? criterionInFormats : Intl_XlatString)(
             value.type, shown, home->formats(), value.text.text);
     return value;
@@ -434,7 +441,7 @@ bool storeTyped(bool endsUndo) {
         return true;
     }
     tellTyping(Typing::Left);
-    FieldValue typed = e.value();
+    FieldValue typed = e.typed();
     const bool isByScript = std::exchange(e.isByScript, false);
     if (typed.isEmpty() && e.before.empty()) {
         e.modified = false;

@@ -86,14 +86,15 @@ struct Edit : LiveField, Entry {
     bool isGlobal() const { return definition.storageKind == FieldDefinition::Global; }
     bool isText() const { return definition.dataType == TextType; }
     bool hasList() const { return kind == Typed && object().displayStyle == PopupList && writable; }
-    bool hasLines() const;                      // it is high enough for texts of several lines
-    bool isValue() const;                       // it is typed anew rather than continued
-    bool isSelected() const;                    // all of it, or there is nothing yet
-    bool isName(const Text &typed) const;       // nobody's number has letters: it is a row's name
-    std::optional<ParaStyle> paragraph() const; // of the layout's object, in units
+    bool hasLines() const;                // it is high enough for texts of several lines
+    bool isValue() const;                 // it is typed anew rather than continued
+    bool isSelected() const;              // all of it, or there is nothing yet
+    bool isName(const Text &typed) const; // nobody's number has letters: it is a row's name
+    ParaStyle paragraph() const;          // as the layout has them, in points
 
     bool holds(const RecordCursor &cursor, const CatalogKey &key) override;
     StyledText meant() const; // by what was typed
+    FieldValue typed();       // as it is to be stored
     FieldValue value() override;
     std::optional<FieldValue> truthValue(const Text &typed) const; // 1 or 0, for the format's words
     std::optional<FieldValue> signedNumber(const Text &typed);     // as people write amounts below zero
@@ -167,8 +168,12 @@ void controlScrollBar(int operation, int maximum, int value, Point16 point);
 
 // ---- Value lists (choices.cpp)
 void loadChoices();
-int firstHeld(); // the first choice that is the field's value; else 0
-void openSoon(); // list or menu: for a person who has come there by a click or a key
+// How well a choice fits what was typed to find it: 3 the whole value, 2 the value's beginning, 1 that of
+// what is shown, such as the name behind a customer's number; 0 not at all.
+int fitOf(const Choice &choice, const Text &typed);
+QFont listFont(); // the field's, as it is shown
+int firstHeld();  // the first choice that is the field's value; else 0
+void openSoon();  // list or menu: for a person who has come there by a click or a key
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

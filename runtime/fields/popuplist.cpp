@@ -20,7 +20,13 @@ struct DropDown {
     bool isUsed = false;        // something was typed to find a row, or the person has gone to one
     int near = -1;              // the row that an arrow goes to when none is marked
 
-    explicit DropDown(QWidget *parent) : frame(parent), list(&frame) {}
+    explicit DropDown(QWidget *parent) : frame(parent), list(inFieldFont()) {}
+
+private:
+    QWidget *inFieldFont() {
+        frame.setFont(listFont());
+        return &frame;
+    }
 };
 std::unique_ptr<DropDown> dropDown;
 
@@ -108,22 +114,12 @@ void chooseAndGoOn() {
     if (choose() && edit().host == host && !host->findMode()) ActiveEdit::enterNext(*host, true);
 }
 
-// People know a customer's number or the name beside it. The whole value counts first, then beginnings of
-// what was typed to find it.
+// The value that fits best.
 int find(const Text &typed, bool wholeOnly) {
     const std::vector<Choice> &choices = edit().choices;
-    const auto begins = [&](std::string_view text, size_t from) {
-        return text.size() >= from && dialogs::beginsWith(text.substr(from), typed);
-    };
     int best = -1, quality = wholeOnly ? 2 : 0;
     for (size_t i = 0; i < choices.size(); ++i) {
-        const auto &[value, shown, kind] = choices[i];
-        if (kind != Choice::Value) continue;
-        const size_t second = shown.starts_with(value) ? value.size() + 2 : 0;
-        const int now = IUMagIDString(value, typed) == 0            ? 3
-                        : begins(value, 0)                          ? 2
-                        : begins(shown, 0) || begins(shown, second) ? 1
-                                                                    : 0;
+        const int now = choices[i].kind == Choice::Value ? fitOf(choices[i], typed) : 0;
         if (now <= quality) continue;
         best = int(i);
         quality = now;

@@ -12,7 +12,6 @@
 namespace fields {
 namespace {
 
-constexpr int SpacingBits = 0x18, MiddleBit = 0x80, BottomBit = 0x100;
 constexpr Colour FrameColour = 0xB06A2C, DarkGround = 0x484848;
 constexpr int AllStyles = StyleFont | StyleFace | StyleSize | StyleColour;
 
@@ -160,8 +159,13 @@ Clipped::Clipped() : m_saver(edit().host->window().port()) {
     edit().host->window().port().addClip(isRowSeen() ? toQRect(edit().host->area()) : QRect());
 }
 
-std::optional<ParaStyle> Edit::paragraph() const {
-    return data().paragraph;
+ParaStyle Edit::paragraph() const {
+    if (data().paragraph) return *data().paragraph;
+    constexpr int TwoLines = 0x10;
+    ParaStyle usual;
+    usual.alignment = int16_t(alignmentOf(format().text));
+    if (format().text.flags & TwoLines) usual.spacing[LineSpacing] = toFixed(2);
+    return usual;
 }
 
 void openSoon() {
@@ -198,29 +202,19 @@ void load() {
     Answer<FieldValue> stored = getValue(e.record(), e.field);
     FieldValue value = stored ? std::move(*stored) : FieldValue();
     value.type = DataType(e.definition.dataType);
-    const TextFormat &format = e.format().text;
     Document *document = e.host->cursor().document();
     const bool typed = e.kind == Edit::Typed;
 
-    EditSetup setup;
-    setup.view = e.host->placeOf(e.place);
-    e.corner = setup.view.topLeft();
+    const Rect16 view = e.host->placeOf(e.place);
+    e.corner = view.topLeft();
     e.area = e.host->area();
-    setup.text = toEdit(value, e.format(), document);
-    if (e.host->findMode()) setup.text.text = showCriterion(value, e.format(), document, 1).text.text;
-    e.before = setup.text.text;
-    if (const auto usual = e.paragraph(); usual && setup.text.paras.empty())
-        setup.text.paras = QTEParaScrapFromParaStyle(*usual);
-    setup.style = charStyle(format, document, 1);
-    setup.alignment = alignmentOf(format);
-    setup.spacing = format.flags & 0x08            ? SpacingSingle
-                    : (format.flags & SpacingBits) ? SpacingDouble
-                                                   : SpacingOther;
-    setup.verticalJustification = format.flags & MiddleBit ? 1 : format.flags & BottomBit ? 2 : 0;
+    StyledText text = toEdit(value, e.format(), document);
+    if (e.host->findMode()) text.text = showCriterion(value, e.format(), document, 1).text.text;
+    e.before = text.text;
+    EditSetup setup = editSetup(e.host->layout(), e.place.object, view, std::move(text), document, e.zoom());
     setup.rotation = (e.object().rotation % 3600 + 3600) % 3600; // in its place, as it is shown
     setup.active = typed && e.text->isActive();
     setup.expand = expansion();
-    setup.zoom = e.zoom();
     e.text->QTESetEditDraw(false);
     e.text->setPort(typed ? &e.host->window().port() : nullptr);
     EditRecord::QTESmartQuotes(!e.host->findMode() &&

@@ -395,25 +395,18 @@ static uint16_t ownStyles(const StyledText &text, const CharStyle &usual) {
     return own;
 }
 
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, Document &home) {
-    FieldValue value{type, text, 0, &home};
-    if (type != TextType) {
-        value.text.styles.clear();
-        value.text.paras.clear();
-        return value;
-    }
+FieldValue fromEdit(const StyledText &text, const FieldFormat &format, Document *display) {
+    FieldValue value{TextType, text};
     const int spacing = format.text.flags & 0x08   ? SpacingSingle
                         : format.text.flags & 0x10 ? SpacingDouble
                                                    : SpacingOther;
     if (QTEIsDefaultParaScrap(text.paras, alignmentOf(format.text), spacing)) value.text.paras.clear();
-    value.ownStyles = ownStyles(value.text, charStyle(format.text, &home, 1));
+    value.ownStyles = ownStyles(value.text, charStyle(format.text, display, 1));
     if (!(value.ownStyles & 0x0F)) value.text.styles.clear();
     for (StyleRun &run : value.text.styles) {
-        TextStyle &style = run.style.text;
-        const FontInfo info = fontInfo(style);
+        const FontInfo info = fontInfo(run.style.text);
         run.style.ascent = info.ascent;
         run.style.lineHeight = int16_t(info.ascent + info.descent + info.leading);
-        style.font = home.storedFont(style.font);
     }
     return value;
 }

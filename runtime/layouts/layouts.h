@@ -234,8 +234,7 @@ Failure updateLayouts(Document &document, const FieldChange &change);
 // ---- Values
 
 // How values are shown, and edited: in fonts of this machine, sizes for the zoom. The format and the result
-// belong to `display`, null for the program's own formats. Texts to edit are in points; fromEdit() undoes
-// toEdit().
+// belong to `display`, null for the program's own formats. Texts to edit are in points.
 struct Shown {
     StyledText text;       // without runs: all of it in the format's style
     bool negative = false; // in the format's colour for it
@@ -244,7 +243,9 @@ Shown show(const FieldValue &value, const FieldFormat &format, Document *display
 // What a request asks of a field: in no format but the file's own, signs and all.
 Shown showCriterion(const FieldValue &value, const FieldFormat &format, Document *display, double zoom);
 StyledText toEdit(const FieldValue &value, const FieldFormat &format, Document *display);
-FieldValue fromEdit(const StyledText &text, DataType type, const FieldFormat &format, Document &home);
+// The text that was edited, with what differs from the format. It is in no file yet: inFile() enters its
+// fonts.
+FieldValue fromEdit(const StyledText &text, const FieldFormat &format, Document *display);
 CharStyle charStyle(const TextFormat &format, Document *display, double zoom); // of characters without runs
 // For an edit record over a field's repetition (see fieldRect): the text stands just where it is drawn.
 EditSetup editSetup(const Layout &layout, int object, const Rect16 &rect, StyledText text, Document *display,

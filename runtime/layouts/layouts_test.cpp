@@ -537,9 +537,10 @@ TEST(Editing, ComesBackAsItWas) {
         style.lineHeight = int16_t(info.ascent + info.descent + info.leading);
         value.text.styles.push_back({int(value.text.styles.size()) * 3, style});
     }
-    EXPECT_EQ(fromEdit(toEdit(value, format, &document), TextType, format, document).text, value.text);
+    EXPECT_EQ(inFile(fromEdit(toEdit(value, format, &document), format, &document), document).text,
+              value.text);
     const StyledText plain{"abc", {{0, charStyle(format.text, &document, 1)}}, {}};
-    EXPECT_TRUE(fromEdit(plain, TextType, format, document).text.styles.empty());
+    EXPECT_TRUE(fromEdit(plain, format, &document).text.styles.empty());
 }
 
 TEST_F(FullLayout, Draws) {

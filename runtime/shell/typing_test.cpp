@@ -1,10 +1,12 @@
 // Typing into fields, as a person at the keyboard sees it.
+#include "platform/toolbox/fonts.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 #include <QClipboard>
 #include <QMenuBar>
 #include <QPlainTextEdit>
+#include <QTableView>
 #include <QToolButton>
 
 using namespace shell;
@@ -1038,6 +1040,60 @@ table Codice | Nome
     }
 }
 
+// A code counts before a name that begins so. What a list shows follows the file, whoever changes it
+// meanwhile.
+TEST(Typing, MenusAndButtonsKnowNamesBesideTheirCodes) {
+    Program program(R"(
+field Codice text
+field Nome text
+field Nota text
+field Menu text
+field Tasti text
+value list Clienti from Codice with Nome
+layout Scheda
+  body 300
+    field Nota 10 10 200 18 size 18 popup Clienti
+    field Menu 10 40 200 18 size 18 menu Clienti
+    field Tasti 10 70 200 18 radios Clienti
+table Codice | Nome
+  A1 | Bianchi
+  BO | Carla
+  BO2 | Rosa
+)");
+    for (const auto &[typed, code] : {std::pair("b", "BO"), {"bi", "A1"}, {"bo2", "BO2"}, {"ca", "BO"}}) {
+        program.click("Nota");
+        ActiveEdit::keepListClosed();
+        QTimer::singleShot(100, [typed = typed] {
+            QTest::keyClicks(QApplication::activePopupWidget(), typed);
+            QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Tab);
+        });
+        program.type("\t");
+        EXPECT_EQ(program.value("Menu"), code) << typed;
+        ASSERT_EQ(program.inField(), "Tasti");
+        QTest::qWait(QApplication::doubleClickInterval());
+        program.type(QString(typed) + ' ');
+        EXPECT_EQ(program.value("Tasti"), code) << typed;
+    }
+    RecordCursor first = program.window().cursor();
+    ASSERT_FALSE(setValue(first, program.field("Codice"), {TextType, {"Z", {}, {}}}));
+    program.click("Tasti");
+    EXPECT_EQ(program.value("Tasti"), "Z") << "as the button says by now";
+
+    program.window().setZoom(200);
+    int menuSize = 0;
+    QTimer::singleShot(100, [&] {
+        menuSize = QApplication::activePopupWidget()->font().pixelSize();
+        QApplication::activePopupWidget()->close();
+    });
+    program.click("Menu");
+    EXPECT_EQ(menuSize, 36);
+    program.click("Nota");
+    const QWidget *list = program.shell().frame().findChild<QWidget *>("values");
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->findChild<QTableView *>()->font().pixelSize(), 36);
+    EXPECT_GE(list->findChild<QTableView *>()->rowHeight(0), 36);
+}
+
 TEST(Typing, ANumberOrDateStaysAsItWasTypedOverAList) {
     Program program(R"(
 value list Diottrie
@@ -1795,6 +1851,86 @@ TEST(Typing, FormatsStayWithTheirText) {
     program.click("Sconto");
     CommandCall call = frontCall();
     EXPECT_FALSE(isEnabled({14, 2}, call)) << "numbers have no styles of their own";
+}
+
+// Each word keeps what was chosen for it alone.
+TEST(Typing, PastedTextsTakeTheLookOfTheirNewField) {
+    Program program(R"(
+field Titolo text
+field Nota text
+layout Scheda
+  body 200
+    field Titolo 10 10 300 40 size 24 bold colour #2040C0
+    field Nota 10 60 300 100 size 12 centre
+table Titolo | Nota
+  La mia casa | uno due
+)");
+    program.click("Titolo");
+    ActiveEdit::text()->QTESetSelect(3, 6);
+    ActiveEdit::setStyle(StyleFace, {{.face = Face::Italic}, {}});
+    ActiveEdit::text()->QTESetSelect(7, 11);
+    ActiveEdit::setStyle(StyleSize, {{.size = 36}, {}});
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_C, Qt::ControlModifier);
+    program.click("Nota");
+    ActiveEdit::text()->QTESetSelect(0, EndOfText);
+    ActiveEdit::setStyle(StyleFace, {{.face = Face::Underline}, {}});
+    program.key(Qt::Key_V, Qt::ControlModifier);
+    const StyledText pasted = ActiveEdit::text()->QTECopyData();
+    ASSERT_EQ(pasted.text, "La mia casa");
+    ASSERT_EQ(pasted.styles.size(), 4u);
+    const int faces[] = {Face::Plain, Face::Italic, Face::Plain, Face::Plain}, sizes[] = {12, 12, 12, 36};
+    for (size_t i = 0; i < 4; ++i) {
+        const CharStyle &style = pasted.styles[i].style;
+        EXPECT_EQ(style.text.face, faces[i]) << i;
+        EXPECT_EQ(style.text.size, sizes[i]) << i;
+        EXPECT_EQ(style.colour, toRgb(Black)) << i;
+    }
+    EXPECT_EQ(pasted.paras[0].style.alignment, JustCentre);
+}
+
+// A font that the file has not had yet is entered; that of the layout's field belongs to no text.
+TEST(Typing, FontsStayAsTheyWereChosen) {
+    Program program(R"(
+field Numero number
+field Nota text
+relationship Righe
+  file Righe.TB3
+  match Numero = Fattura
+  create related
+layout Scheda
+  body 300
+    field Nota 10 10 300 40
+    portal Righe 10 60 400 100 rows 3
+      field Righe::Articolo 6 1 100 17 font "DejaVu Serif"
+table Numero
+  1
+file Righe.TB3
+field Fattura number
+field Articolo text
+file Prova.TB3
+)");
+    const int16_t chosen = fontNumber("DejaVu Sans Mono");
+    const auto fontsIn = [&](const char *field) {
+        const CatalogKey key = program.field(field);
+        const Answer<FieldValue> value = getValue(program.window().cursor(), key);
+        std::vector<int16_t> fonts;
+        for (const StyleRun &run : value->text.styles)
+            fonts.push_back(value->home->localFont(run.style.text.font));
+        return fonts;
+    };
+    for (const char *field : {"Nota", "Righe::Articolo"}) {
+        program.click(field);
+        program.type("uno due");
+        EXPECT_TRUE(ActiveEdit::leave());
+        EXPECT_TRUE(fontsIn(field).empty()) << field;
+        program.click(field);
+        ActiveEdit::text()->QTESetSelect(4, 7);
+        ActiveEdit::setStyle(StyleFont, {{.font = chosen}, {}});
+        EXPECT_TRUE(ActiveEdit::leave());
+        ASSERT_EQ(fontsIn(field).size(), 2u) << field;
+        EXPECT_EQ(fontsIn(field)[1], chosen) << field;
+    }
 }
 
 TEST(Typing, AStyleLeavesTheCaretAtItsEndOfTheSelection) {
