@@ -29,7 +29,6 @@ Failure enterRequests(DocumentWindow &window, FieldPlace place) {
     if (!window.setMode(Find)) return Fail::Stopped;
     window.recordsChanged();
     if (place.object < 0 || !ActiveEdit::enter(window, place)) ActiveEdit::enterNext(window, true);
-    ActiveEdit::keepListClosed(); // nobody has gone there to choose
     return {};
 }
 

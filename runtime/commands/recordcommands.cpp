@@ -246,7 +246,6 @@ Failure revert(CommandCall &call) {
     const bool isThere = window.cursor().number() > 0;
     showRemaining(window, number);
     if (isField && isThere) ActiveEdit::enter(window, place);
-    ActiveEdit::keepListClosed();
     return {};
 }
 
@@ -300,7 +299,6 @@ Failure lookUp(CommandCall &call) {
     if (failure.code == Fail::Stopped && changed > 0)
         questions().choose(LookupStopped, {std::to_string(changed)});
     ActiveEdit::enterFor(window, place, used.target());
-    ActiveEdit::keepListClosed();
     return failure;
 }
 

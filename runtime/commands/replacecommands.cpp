@@ -190,7 +190,6 @@ Failure replaceCommand(CommandCall &call) {
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target, used.record);
     ActiveEdit::enterFor(*call.window, place, used.target());
-    ActiveEdit::keepListClosed();
     // Who types on after "Cancel" does so where he was.
     if (EditRecord *now = ActiveEdit::text();
         now && failure.code == Fail::Stopped && now->QTEGetText() == before)

@@ -258,7 +258,7 @@ void enterRefused() {
     for (int i = 0; i < int(host.layout().objects.size()) && e.entries == before; ++i)
         if (shows(host, host.layout().objects[size_t(i)], record, refused.field))
             ActiveEdit::enterFor(host, {i, 1, 1}, record);
-    if (e.entries != before && e.hasList()) e.pending = true; // the question has closed it
+    if (e.entries != before) openSoon(); // the question has closed it
 }
 
 } // namespace
@@ -473,7 +473,7 @@ bool storeTyped(bool endsUndo) {
             e.modified = false;
             e.host->redraw(e.host->area());
         }
-        e.pending = e.hasList(); // it was closed to leave, and helps to correct the value
+        openSoon(); // it was closed to leave, and helps to correct the value
         return false;
     }
     if (code == 0 && begins) keepBegun(record);
@@ -685,6 +685,10 @@ bool ActiveEdit::isGlobal() {
 }
 bool ActiveEdit::isWritable() {
     return edit().writable;
+}
+bool ActiveEdit::isTypedAnew() {
+    const Edit &e = edit();
+    return e.text && !e.host->findMode() && (e.isValue() || e.object().fieldOptions & SelectOnEntry);
 }
 bool ActiveEdit::isEnteredByStep() {
     return edit().isByStep;

@@ -173,7 +173,9 @@ void loadChoices();
 int fitOf(const Choice &choice, const Text &typed);
 QFont listFont(); // the field's, as it is shown
 int firstHeld();  // the first choice that is the field's value; else 0
-void openSoon();  // list or menu: for a person who has come there by a click or a key
+// The one place that opens a list or menu by itself: for a person who has come there by a click or a key, or
+// is sent back to correct a value. Else it waits for a letter, an arrow or a click.
+void openSoon();
 void openPending();
 bool choiceKey(const KeyPress &key); // of check boxes, radio buttons and menus
 void clickChoice(const MousePress &press);

@@ -93,8 +93,8 @@ public:
     // The next place in tab order, round from the last to the first; through the rows of a portal. Without a
     // field in edit: the first one.
     static bool enterNext(FieldHost &host, bool forward);
-    // The list below the field closes, and after a way in it does not open by itself, nor does a menu: it
-    // would take the next click. A letter or click on the selected value opens it.
+    // The list below the field closes, and one that is about to open does not: it would take the next click.
+    // A letter or click on the selected value opens it.
     static void keepListClosed();
 
     static bool isActive();
@@ -110,6 +110,8 @@ public:
     static bool isGlobal();
     static bool isModified(); // what was typed is not stored yet
     static bool isWritable();
+    // Rather than continued: a number, a date, one of a list, and where all is selected on entry.
+    static bool isTypedAnew();
     // A step has gone there, and nobody has clicked, typed or selected anything since.
     static bool isEnteredByStep();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none

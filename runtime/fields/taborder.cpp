@@ -145,9 +145,9 @@ bool ActiveEdit::enterNext(FieldHost &host, bool forward) {
 
     const auto isThere = [&](const FieldPlace &place) {
         if (!enter(host, place)) return false;
-        if (place != from && !dialogs::isStepRunning() &&
-            (e.hasList() || (e.kind == Edit::Menu && e.writable)))
-            openSoon();
+        // Nobody goes into find mode to choose from its first field's list.
+        const bool isGoing = from.object >= 0 || !host.findMode();
+        if (place != from && isGoing && !dialogs::isStepRunning()) openSoon();
         return true;
     };
     const auto stays = [&] { return from.object >= 0 && e.host == &host && e.place == from; };

@@ -145,9 +145,9 @@ void selectOnEntry(bool clicked) {
             e.text->QTESetSelect(0, EndOfText);
         return;
     }
-    // Notes are read and continued, a short text is typed anew, and so is a criterion. What a list offers or
-    // a script pastes there replaces the only line of a high box.
-    const bool isHigh = e.hasLines() && !e.hasList() && !dialogs::isStepRunning();
+    // Notes are read and continued, a short text is typed anew, and so is a criterion. What a list offers
+    // replaces the only line of a high box.
+    const bool isHigh = e.hasLines() && !e.hasList();
     const bool lines = e.isText() && !e.host->findMode() &&
                        (e.object().displayStyle == ScrollingBox || text.find('\r') != Text::npos || isHigh);
     e.text->QTESetSelect(lines && !(e.object().fieldOptions & SelectOnEntry) ? EndOfText : 0, EndOfText);
@@ -169,6 +169,8 @@ ParaStyle Edit::paragraph() const {
 }
 
 void openSoon() {
+    const Edit &e = edit();
+    if (!e.hasList() && !(e.kind == Edit::Menu && e.writable)) return;
     edit().pending = true;
     QTimer::singleShot(0, edit().host->window().widget(), openPending);
 }
@@ -187,7 +189,7 @@ void startEditing(const MousePress *press) {
         if (!e.text) return; // while the mouse was followed
         selectOnEntry(press);
         tellTyping(Typing::Moved);
-        if (press && e.hasList()) openSoon();
+        if (press) openSoon();
     } else {
         loadChoices();
         if (press)

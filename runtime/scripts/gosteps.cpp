@@ -91,25 +91,6 @@ Fail::Number whyClosed(StepCall &call, const CatalogKey &field) {
     return known && isShown && !onlyLooks(call.step.code) ? Fail::FieldNotWritable : Fail::NoField;
 }
 
-bool pastes(int code) {
-    return code == Step::Paste || code == Step::PasteSpecial;
-}
-
-// What these put into a text comes behind what is there.
-bool addsText(int code) {
-    constexpr Step::Code adding[] = {Step::Paste,          Step::PasteSpecial, Step::InsertFromIndex,
-                                     Step::InsertFromLast, Step::InsertDate,   Step::InsertTime,
-                                     Step::InsertText,     Step::InsertResult, Step::InsertUser};
-    return std::ranges::count(adding, code) > 0;
-}
-
-// These give a date or a number as a whole. Keypads build numbers with the others.
-bool givesValue(int code) {
-    constexpr Step::Code giving[] = {Step::InsertFromIndex, Step::InsertFromLast, Step::InsertDate,
-                                     Step::InsertTime, Step::InsertResult};
-    return std::ranges::count(giving, code) > 0;
-}
-
 } // namespace
 
 bool onlyLooks(int code) {
@@ -118,21 +99,40 @@ bool onlyLooks(int code) {
     return std::ranges::count(looking, code) > 0;
 }
 
+// What is inserted goes behind a text, a pasted one replaces a single line, and values of lists, dates and
+// numbers are replaced. Where no step has gone to the field, texts go where the person is.
 void selectFor(StepCall &call) {
     EditRecord *text = ActiveEdit::text();
     if (!text || !ActiveEdit::isInField(call.window)) return;
+    if (call.has(Step::SelectsAll)) return ActiveEdit::selectAll();
     const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
-    const Answer<FieldRef> field = resolveField(call.document, ActiveEdit::shownField());
-    const bool isText = field && (field->definition.dataType == TextType || call.window->findMode());
-    // Whoever has selected a text himself wants it replaced; a line is pasted over as a whole, and so is a
-    // value that was chosen from a list.
-    const bool isSelectedByStep = ActiveEdit::isEnteredByStep() && text->QTEIsSelected() &&
-                                  !pastes(call.step.code) && object.displayStyle != PopupList;
-    if (call.has(Step::SelectsAll) || (givesValue(call.step.code) && !isText))
-        ActiveEdit::selectAll();
-    else if (addsText(call.step.code) && (call.has(Step::InField) || isSelectedByStep) && isText &&
-             !(object.fieldOptions & SelectOnEntry))
-        text->QTESetSelect(EndOfText, EndOfText);
+    const bool isAnew = ActiveEdit::isTypedAnew();
+    bool all = isAnew;
+    switch (call.step.code) {
+    case Step::Copy:
+    case Step::Cut:
+    case Step::Clear:
+        if (text->QTEIsSelected()) return;
+        all = true;
+        break;
+    case Step::Paste:
+    case Step::PasteSpecial:
+        all |= text->QTEGetText().find('\r') == Text::npos;
+        break;
+    case Step::InsertText:
+        if (isAnew && object.dataType == NumberType) return; // a keypad's digits follow each other
+        break;
+    case Step::InsertFromIndex:
+    case Step::InsertFromLast:
+    case Step::InsertDate:
+    case Step::InsertTime:
+    case Step::InsertResult:
+    case Step::InsertUser:
+        break;
+    default:
+        return;
+    }
+    if (isAnew || ActiveEdit::isEnteredByStep()) text->QTESetSelect(all ? 0 : EndOfText, EndOfText);
 }
 
 Failure goToLayoutStep(StepCall &call) {

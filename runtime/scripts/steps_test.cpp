@@ -46,6 +46,7 @@ layout Scheda
     field Età 10 50 50 10
     field Somma 10 65 50 10
     field Stato 70 65 50 10 popup Nomi
+    field Giorno 190 65 50 10
     field Fornitori::Ditta 130 65 50 10
     portal Righe 10 80 200 100 rows 3 scrolling
       field Righe::Articolo 1 1 100 15
@@ -109,7 +110,15 @@ const StepCase Cases[] = {
     {"go to field Nome\ngo to record next\ninsert text \"!\"\nset Esito = Nome", "Bruno!"},
     {"go to field Nome\nselect all\ninsert text \"!\"\nset Esito = Nome", "!"},
     {"go to field Nome\ncopy\ngo to record next\npaste\nset Esito = Nome", "Anna"},
+    // A pasted text replaces a single line, and a value of a list is replaced.
+    {"copy in Nome\ngo to record next\npaste in Nome\nset Esito = Nome", "Anna"},
+    {"copy in Età\nset Nome = \"uno\\ndue \"\npaste in Nome\nset Esito = ParoleDestra (Nome; 2)", "due 30"},
+    {"set Nome = \"uno\\ndue\"\ngo to field Nome\ncopy\npaste in Stato\nset Esito = Lunghezza (Stato)", "7"},
     {"set Stato = \"Anna\"\ngo to field Stato\ninsert text \"Carla\"\nset Esito = Stato", "Carla"},
+    {"insert text \"1/2/26\" in Giorno\ninsert text \"3/4/26\" in Giorno\ngo to field\nset Esito = Mese "
+     "(Giorno)",
+     "4"},
+    {"insert text \"Anna\" in Stato\ninsert text \"Carla\" in Stato\nset Esito = Stato", "Carla"},
     // An empty field is copied, too, and a calculation.
     {"copy in Nome\ngo to record 2\nclear in Età\ncopy in Età\npaste in Nome all\nset Esito = Nome", "Bruno"},
     {"copy in Somma\npaste in Nome all\nset Esito = Nome", "123"},
