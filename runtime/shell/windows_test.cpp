@@ -501,6 +501,10 @@ TEST(Windows, APressIntoAnotherOneChoosesTheRecordThatWasSeenThere) {
         EXPECT_EQ(used.number, chosen) << "where its record is now";
         EXPECT_EQ(program.value("Noleggi::Bici", used.number), "Verde");
     }
+    {
+        User told({[] { dialogs::click(1); }});
+        program.type("x"); // into the field that was clicked, as people may think
+    }
 
     showDocument(rentals.document());
     rentals.showAsList(true);
