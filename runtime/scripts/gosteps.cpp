@@ -106,8 +106,8 @@ void selectFor(StepCall &call) {
     if (!text || !ActiveEdit::isInField(call.window)) return;
     if (call.has(Step::SelectsAll)) return ActiveEdit::selectAll();
     const LayoutObject &object = call.window->layout().objects[size_t(ActiveEdit::place().object)];
-    const bool isAnew = ActiveEdit::isTypedAnew();
-    bool all = isAnew;
+    const bool isText = object.dataType == TextType || call.window->findMode();
+    bool all = ActiveEdit::isTypedAnew();
     switch (call.step.code) {
     case Step::Copy:
     case Step::Cut:
@@ -120,7 +120,7 @@ void selectFor(StepCall &call) {
         all |= text->QTEGetText().find('\r') == Text::npos;
         break;
     case Step::InsertText:
-        if (isAnew && object.dataType == NumberType) return; // a keypad's digits follow each other
+        if (!isText && object.dataType == NumberType) return; // a keypad's digits follow each other
         break;
     case Step::InsertFromIndex:
     case Step::InsertFromLast:
@@ -132,7 +132,7 @@ void selectFor(StepCall &call) {
     default:
         return;
     }
-    if (isAnew || ActiveEdit::isEnteredByStep()) text->QTESetSelect(all ? 0 : EndOfText, EndOfText);
+    if (!isText || ActiveEdit::isEnteredByStep()) text->QTESetSelect(all ? 0 : EndOfText, EndOfText);
 }
 
 Failure goToLayoutStep(StepCall &call) {

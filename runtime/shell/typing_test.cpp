@@ -1376,10 +1376,14 @@ TEST(Typing, GoesOnBehindATextThatAButtonHasSetAndReplacesANumberThatWasSelected
     Program program(R"(
 field Litri number
 field Nota text
+field Parte text
+value list Parti
+  freni
 layout Scheda
   body 300
     field Litri 10 10 100 18
     field Nota 10 40 200 60
+    field Parte 10 110 200 18 popup Parti
 script Raddoppia
   set Litri = Litri * 2
 script Timbra
@@ -1392,6 +1396,8 @@ script Azzera
   set Litri = Litri * 2
   pause
   clear
+script Segna
+  insert text "!"
 record
 )");
     const struct {
@@ -1404,7 +1410,8 @@ record
                  {"Litri", "54", true, Qt::Key_4, "", ""},
                  {"Nota", "", true, Qt::Key_2, "freni", "28/12: freni"},
                  {"Nota", "freni", true, Qt::Key_2, ", olio", "28/12: freni, olio"},
-                 {"Nota", "freni", true, Qt::Key_3, "", "freni,olio"}};
+                 {"Nota", "freni", true, Qt::Key_3, "", "freni,olio"},
+                 {"Parte", "fr", false, Qt::Key_5, "", "fr!"}};
     for (const auto &[field, typed, selected, script, behind, after] : cases) {
         program.click(field);
         program.key(Qt::Key_A, Qt::ControlModifier);
