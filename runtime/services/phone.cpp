@@ -4,7 +4,9 @@
 #include "runtime/services/programs.h"
 #include "runtime/services/services.h"
 
+#include <QRegularExpression>
 #include <QUrl>
+#include <algorithm>
 
 namespace services {
 
@@ -12,9 +14,14 @@ QString dialled(const QString &number, bool takesPlus) {
     static const QString letters = "abcdefghijklmnoprstuvwxy",
                          keys = "222333444555666777888999"; // no Q, no Z
     constexpr int Whole = 9; // digits: "0332/123456" is one number, "02 1234567 / 347 1234567" are two
+    static const QRegularExpression beginning(R"([*#+( ]*\d)"); // behind "Tel." or a name
+    const QString text = number.trimmed();
     QString result;
-    for (const QChar character : number.trimmed()) {
-        if (character == '\n' || character == ';' || (character == '/' && result.size() >= Whole)) break;
+    for (qsizetype i = std::max<qsizetype>(0, text.indexOf(beginning)); i < text.size(); ++i) {
+        const QChar character = text[i];
+        if (character == '\n' || character == ';') break;
+        const bool isWhole = result.size() >= Whole;
+        if (isWhole && (character == '/' || (character.isLetter() && !text[i - 1].isLetter()))) break;
         const qsizetype letter = letters.indexOf(character, 0, Qt::CaseInsensitive);
         if (letter >= 0)
             result += keys[letter];

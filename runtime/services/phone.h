@@ -6,7 +6,7 @@
 namespace services {
 
 // "(02) PIZZA-1" -> "0274921": letters as on the keys; only what dials is left, of several numbers the first
-// one. A "+" is no key; only the desktop's program takes it.
+// one, without the words around it. A "+" is no key; only the desktop's program takes it.
 QString dialled(const QString &number, bool takesPlus);
 
 // Replaces the number's beginning by the longest one that matches; of equal ones the last counts. An empty

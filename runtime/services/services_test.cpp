@@ -312,7 +312,11 @@ TEST(Phone, DialsWhatPeopleWrite) {
         for (const char *second : {"", "\n347 1234567", " ; 347 1234567"})
             EXPECT_EQ(dialled(QString(first) + second, true), QString(first).remove(' ').remove('/'))
                 << second;
-    EXPECT_EQ(dialled("02 1234567 / 347 1234567", true), "021234567");
+    for (const char *written : {"02 1234567 / 347 1234567", "Tel. 02/1234567 int. 3",
+                                "Ufficio:\n02 1234567 (casa)", "02 1234567 o +39 347 1234567"})
+        EXPECT_EQ(dialled(written, true), "021234567") << written;
+    EXPECT_EQ(dialled("1-800-FLOWERS", true), "18003569377");
+    EXPECT_EQ(dialled("AB-C", true), "222");
     const std::vector<DialPrefix> abroad{{"0", ""}, {"00", "+"}, {"", "9"}, {"02", "1"}, {"02", "3"}};
     EXPECT_EQ(withPrefixes("004112", abroad, true), "+4112");
     EXPECT_EQ(withPrefixes("0255", abroad, true), "355");
