@@ -1,4 +1,5 @@
 // The step that sends mail: whom to, and what.
+#include "runtime/fields/rows.h"
 #include "runtime/services/mail.h"
 #include "runtime/services/ownservices.h"
 
@@ -66,8 +67,11 @@ Failure sendMailStep(StepCall &call) {
     if (step.attachesFile) {
         const Answer<QString> file = fileOfStep(call);
         if (!file) return file.failure();
-        if (const Document *open = documentAt(file->toStdString())) { // it goes with what was typed last
+        if (const Document *open = documentAt(file->toStdString())) {
+            // It goes with what was typed last; a script that writes to each row stays in its one.
+            const std::function<void()> toRow = keepRow();
             if (!ActiveEdit::leave()) return Fail::Stopped;
+            toRow();
             if (!DBFlushBuffers()) return engineFailure(open->title());
         }
         mail.attachment = *file;

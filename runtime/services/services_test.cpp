@@ -254,25 +254,43 @@ TEST_F(Services, GoOnWhileThePersonWritesTheMail) {
     QDir(outbox()).removeRecursively();
 }
 
-TEST_F(Services, MailTheOpenSolutionWithWhatWasTypedLast) {
+TEST_F(Services, MailTheOpenSolutionWithWhatWasTypedLastAndToEachRow) {
     Solution solution(R"(
-field Nome text
+field Gruppo text
+field Email text
+field Volte global number
+relationship Righe
+  match Gruppo = Gruppo
 layout Scheda
-  body 100
-    field Nome 10 10 100 18
+  body 200
+    field Gruppo 10 10 100 18
+    portal Righe 10 40 300 60 rows 3
+      field Righe::Email 2 2 100 16
 script Manda
-  go to field Nome
-  insert text "Ultimo nome"
+  go to field Gruppo
+  insert text " e amici"
   send mail to "a@b.it" file Prova.TB3
-record
-  Nome: Anna
+script Tutti
+  go to field Righe::Email
+  loop
+    send mail to by Righe::Email file Prova.TB3
+    set Volte = Volte + 1
+    exit loop if Volte = 9
+    go to row next or exit loop
+table Gruppo | Email
+  Soci | a@b.it
+  Soci | c@d.it
+  Soci | e@f.it
 )");
     addServiceSteps();
-    others.make("xdg-email", "cp \"${1#*attach=}\" \"$0.copy\"");
+    others.make("xdg-email", "echo \"${1%%\\?*}\" >> \"$0.to\"; cp \"${1#*attach=}\" \"$0.copy\"");
+    EXPECT_EQ(failureOf(solution, "Tutti"), 0);
+    QFile to(others.file("xdg-email.to")), copy(others.file("xdg-email.copy"));
+    ASSERT_TRUE(to.open(QFile::ReadOnly));
+    EXPECT_EQ(to.readAll().toStdString(), "mailto:a@b.it\nmailto:c@d.it\nmailto:e@f.it\n");
     EXPECT_EQ(failureOf(solution, "Manda"), 0);
-    QFile copy(others.file("xdg-email.copy"));
     ASSERT_TRUE(copy.open(QFile::ReadOnly));
-    EXPECT_TRUE(copy.readAll().contains("Ultimo nome"));
+    EXPECT_TRUE(copy.readAll().contains("Soci e amici"));
 }
 
 TEST_F(Services, AttachAFileUnderItsName) {
