@@ -246,6 +246,8 @@ void installMenus(Frame &frame) {
         DocumentWindow *window = frontWindow();
         const bool key = !fromMenu && window && window->mode() == Find;
         if (key && command == Do::Omit) return window->openSymbols();
+        // Who types needs the clipboard, whatever menus the password leaves.
+        if (!fromMenu && command.menu == Do::EditMenu) return chooseIf(mayPress, command);
         choose(key && command == Do::Open ? Do::ToggleOmit : command);
     };
     frame.command = choose;

@@ -47,7 +47,7 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
     for (const Command &command : Clipboard) {
         const Menu *source = Menus::GetMHandle(command.menu);
         if (source)
-            offer(source->itemText(command.item), command, source->itemEnabled(command.item));
+            offer(source->itemText(command.item), command, isEnabled(command, frontCall()));
         else
             menu.appendSeparator();
     }
@@ -65,7 +65,7 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
     } else if (const Command command = offered[size_t(chosen.item) - 1]; command == OpenContents) {
         ActiveEdit::openContents();
     } else if (command.menu) {
-        choose(command);
+        Frame::current()->commandOfKey(command);
     } else {
         QDesktopServices::openUrl(link);
     }

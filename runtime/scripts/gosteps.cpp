@@ -176,6 +176,7 @@ Failure goToFieldStep(StepCall &call) {
     if (field.field.empty()) {
         return ActiveEdit::leave(Leave::Record) ? Failure() : Fail::Stopped;
     }
+    if (call.window->access() == NoAccess) return Fail::NoAccess;
     const FieldPlace place = placeOf(call, field);
     if (place.object < 0) {
         ActiveEdit::leave(Leave::Record);
@@ -304,6 +305,7 @@ static Failure goToOnlyRow(StepCall &call) {
 Failure goToRowStep(StepCall &call) {
     DocumentWindow &window = *call.window;
     if (window.mode() != windows::Browse) return Fail::NotAvailable;
+    if (window.access() == NoAccess) return Fail::NoAccess;
     // What was typed may begin a row, or give the portal others.
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
     const InUse used = inUse(window);

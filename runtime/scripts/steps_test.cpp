@@ -237,6 +237,29 @@ password ospite print default
     EXPECT_EQ(solution.document().recordCount(), 3);
 }
 
+TEST(Steps, EnterNothingOnALayoutThatThePasswordHides) {
+    Solution solution(R"(
+field Nome text
+layout Scheda
+  body 60
+    field Nome 10 10 200 18
+record
+script Prova
+  go to field Nome
+  insert text "a" in Nome
+  go to row first
+group Banco
+  layout Scheda hidden
+password capo full access
+password banco edit default group Banco
+)");
+    solution.run("Prova");
+    std::vector<int> codes;
+    for (const Failure &failure : solution.answers.reports)
+        codes.push_back(failure.code);
+    EXPECT_EQ(codes, std::vector<int>(3, Fail::NoAccess));
+}
+
 // Nothing else would end the loop, and the record that is there is written over each time.
 TEST(Steps, ThatMakeNoRecordOfferToStop) {
     Solution solution(R"(

@@ -158,6 +158,19 @@ TEST(Menus, PasswordsCutThemDown) {
            {Do::Print, Do::PageSetup, Do::SaveCopy, Do::ChangePassword, Exchange, Do::Paste, Do::NewRecord,
             Do::FindAll},
            "none");
+    // Who types has the clipboard all the same, by keys and by the right button.
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.key(Qt::Key_X, Qt::ControlModifier);
+    EXPECT_EQ(program.edited(), "");
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [] {
+        auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        if (menu) menu->setActiveAction(menu->actions()[2]);
+        if (menu) QTest::keyClick(menu, Qt::Key_Return);
+    });
+    timer.start(20);
+    program.key(Qt::Key_Menu);
+    EXPECT_EQ(program.edited(), "Anna") << "pasted";
 }
 
 TEST(Menus, WhoMayOnlySeeALayoutStillChangesThePassword) {

@@ -139,7 +139,9 @@ Failure openFile(const std::string &path, bool front = true, std::optional<bool>
     const bool isNew = !windowOf(**document);
     scripts::present(**document, front);
     const Document *open = documentById(id);
-    if (isNew && open && open->readOnly() && !dialogs::doesScriptHearErrors())
+    constexpr auto Change = Privilege(PrivilegeEditRecords | PrivilegeCreateRecords | PrivilegeDeleteRecords);
+    const bool isLocked = open && open->readOnly() && open->may(Change); // who may only read does not mind
+    if (isNew && isLocked && !dialogs::doesScriptHearErrors())
         questions().choose(open->isReadElsewhere() ? ReadElsewhereNotice : ReadOnlyNotice, {open->title()});
     return {};
 }

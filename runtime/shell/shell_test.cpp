@@ -350,6 +350,26 @@ TEST(Shell, ComesBackToWhereItWasLeft) {
     EXPECT_FALSE(program.window().statusAreaShown());
 }
 
+TEST(Shell, TellsThatAFileIsReadOnlyToWhomItMatters) {
+    for (const auto &[rights, notices] : {std::pair("print", 0), {"edit", 1}}) {
+        Program program((std::string("field Nome text\nrecord\npassword capo full access\npassword banco ") +
+                         rights + " default\n")
+                            .c_str());
+        program.end();
+        engine::Cursor other; // of another program
+        ASSERT_EQ(engine::open(program.path(), true, other), engine::kOk);
+        int told = 0;
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&told] {
+            if (dialogs::front() && ++told) dialogs::click(1);
+        });
+        timer.start(20);
+        program.start();
+        ASSERT_TRUE(program.document().readOnly());
+        EXPECT_EQ(told, notices) << rights;
+    }
+}
+
 constexpr const char *PriceList = R"(
 field Codice text
 field Oggi text

@@ -691,6 +691,26 @@ TEST(Windows, ClosingTheOneThatAScriptWaitsInGivesTheNextItsPlace) {
     EXPECT_TRUE(first.window().widget()->hasFocus());
 }
 
+// Without the right to change layouts it is nobody else's.
+TEST(Windows, ShowLayoutsAsThePersonHasChosen) {
+    for (const auto &[rights, isStored] : {std::pair("edit", false), {"edit design", true}}) {
+        SCOPED_TRACE(rights);
+        Program program((std::string("field Nome text\nlayout Uno\n  body 50\n    field Nome 10 10 200 18\n"
+                                     "layout Due\n  body 50\n    field Nome 10 10 200 18\nrecord\n"
+                                     "password capo full access\npassword banco ") +
+                         rights + " default\n")
+                            .c_str());
+        const std::vector<LayoutName> layouts = layoutNames(program.document());
+        program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);
+        for (const size_t layout : {1, 0}) {
+            program.window().goToLayout(layouts[layout].key);
+            EXPECT_EQ(program.window().isList(), layout == 0);
+        }
+        program.restart();
+        EXPECT_EQ(program.window().isList(), isStored);
+    }
+}
+
 TEST(Windows, ListsAreDrawnWhereTheyAreOutdatedOnly) {
     Program program(Rentals);
     program.choose(Do::ViewAsList.menu, Do::ViewAsList.item);

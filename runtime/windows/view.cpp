@@ -195,6 +195,8 @@ void View::buildControls() {
 
 void View::adoptLayout(Layout layout) {
     m_layout = std::move(layout);
+    if (const auto chosen = m_viewOptions.find(m_layout.key); chosen != m_viewOptions.end())
+        m_layout.header.flags = uint16_t((m_layout.header.flags & ~ViewOptions) | chosen->second);
     m_access = m_layout.key.empty() ? FullAccess : layoutAccess(m_document, m_layout.key);
     arrange(m_layout);
     m_layoutChanged = false;

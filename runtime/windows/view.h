@@ -132,6 +132,7 @@ private:
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Place m_beforePreview; // how far the records were scrolled
     Layout m_layout;
+    std::map<Bytes, uint16_t> m_viewOptions; // of layouts, as they were chosen here
     Access m_access = FullAccess;
     std::shared_ptr<ContentHandler> m_content;
     RecordCursor m_records, m_requests;

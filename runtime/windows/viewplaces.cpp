@@ -124,9 +124,10 @@ void View::showStatusArea(bool show) {
     showStatus();
 }
 
-// For the next time that this layout is shown; where it cannot be written it holds for now.
+// For the next time that this layout is shown; until the file is closed where that is all one may do.
 void View::keepViewOptions() {
-    if (m_document.readOnly() || m_access != FullAccess) return;
+    m_viewOptions[m_layout.key] = m_layout.header.flags & ViewOptions;
+    if (m_document.readOnly() || m_access != FullAccess || !m_document.may(PrivilegeDesignLayouts)) return;
     Action action;
     if (!saveViewOptions(m_document, m_layout)) action.commit();
 }
