@@ -94,7 +94,17 @@ Bytes shownList(Document &document) {
     return DBKeyExists(slot, FoundSetList) ? FoundSetList : AllRecords;
 }
 
+int choicesOf(Document &document) {
+    return stateOf(document).choices;
+}
+
+static void countChoice(Document &document) {
+    ++stateOf(document).choices;
+    undo(document, [](State &state) { --state.choices; });
+}
+
 Failure showAllRecords(Document &document) {
+    countChoice(document);
     if (shownList(document) == AllRecords) return {};
     if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     FileSlot slot = document.lists();
@@ -104,6 +114,7 @@ Failure showAllRecords(Document &document) {
 }
 
 Failure showFoundSet(Document &document, const std::vector<Bytes> &records) {
+    countChoice(document);
     if (Failure failure = setSortState(document, SortState::Unsorted)) return failure;
     return writeList(document, FoundSetList, records);
 }

@@ -11,6 +11,8 @@ Bytes shownList(Document &document);
 Failure showAllRecords(Document &document);
 Failure showFoundSet(Document &document, const std::vector<Bytes> &records); // in any order
 Failure showOmitted(Document &document);                                     // those that are not shown now
+// How often these have chosen what is shown; to omit some of it is no choice.
+int choicesOf(Document &document);
 // Takes records out of what is shown, from the cursor's on; it comes to stand on the next one.
 Failure omitRecords(RecordCursor &cursor, int count);
 

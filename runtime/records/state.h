@@ -136,6 +136,7 @@ public:
     std::optional<std::vector<Bytes>> indexed; // fields that have a value index
     std::vector<Bytes> wished;                 // fields that are to get one when there is time
     std::shared_ptr<IndexMaker> making;        // the one that has been begun
+    int choices = 0;                           // see choicesOf()
     SortState sorted = SortState::Unknown;
     KeyListState lastLeaf; // of the sorted order: where a new record came last
     struct Groups {        // see withGroupsOfNow()

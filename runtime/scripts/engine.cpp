@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <algorithm>
+#include <ranges>
 
 namespace scripts {
 namespace {
@@ -228,15 +229,10 @@ void Engine::cancel() {
     if (DocumentWindow *window = frontWindow()) window->setMode(windows::Browse);
 }
 
-// Where a step has led nowhere, a person finds all records afterwards.
-bool Engine::fillLeft(Document &document) {
-    return emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0 &&
-           !inAction([&] { return showAllRecords(document); });
-}
-
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
-    fillLeft(document); // else it opens without records
+    if (emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0)
+        inAction([&] { return showAllRecords(document); });
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
     if (std::ranges::none_of(m_calls, own)) return;
     if (m_state == State::Paused && own(m_calls.back())) setState(State::Running);
@@ -246,13 +242,33 @@ void Engine::closing(Document &document) {
 }
 
 bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
-    return m_state == State::Paused && window.findMode() && !m_calls.empty() &&
-           m_calls.back().waitsForRequests && m_calls.back().document == window.document().id();
+    return m_state == State::Paused && current()->waitsForRequests &&
+           current()->document == window.document().id();
 }
 
 bool Engine::hasMore() const {
-    return std::ranges::any_of(m_calls,
-                               [](const ScriptCall &call) { return call.next < call.steps->size(); });
+    for (const ScriptCall &call : m_calls | std::views::reverse) {
+        if (call.waits) return false; // it waits itself
+        if (call.closesFile) return true;
+        for (size_t at = call.next; at < call.steps->size(); ++at) {
+            const Step &step = (*call.steps)[at];
+            if (step.code == Step::ExitScript || step.code == Step::HaltScript) break;
+            if (!onlyStructures(step.code)) return true;
+            if (step.code == Step::Else) at = std::clamp(stepPlace(step.name), at, call.steps->size());
+        }
+    }
+    return false;
+}
+
+// What is shown now, others have chosen.
+static bool hasLostRequests(const ScriptCall &waiting) {
+    const Document *document = documentById(waiting.document);
+    DocumentWindow *window = document ? windowOf(*document) : nullptr;
+    return waiting.waitsForRequests && !(window && window->findMode());
+}
+
+void Engine::heedMode() {
+    if (m_state == State::Paused && hasLostRequests(*current())) halt();
 }
 
 // Those that a person has left waiting, with all that called them.
@@ -353,7 +369,8 @@ bool Engine::endCall() {
     m_calls.pop_back();
     Document *document = documentById(ended.document);
     if (ended.closesFile && document) closeBehindScript(*document);
-    if (m_calls.empty() || !documentById(m_calls.back().document)) {
+    if (m_calls.empty() || !documentById(m_calls.back().document) ||
+        (m_calls.back().waits && hasLostRequests(m_calls.back()))) {
         halt();
         return false;
     }

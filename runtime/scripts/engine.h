@@ -45,7 +45,6 @@ public:
     bool isAnyPaused() const;
     const ScriptCall *current() const { return m_calls.empty() ? nullptr : &m_calls.back(); }
     bool runToEnd();
-    bool hasMore() const; // steps
 
     // ---- For the steps
     void jump(const Bytes &step);     // goes on behind it; a key that is none stays here
@@ -58,7 +57,11 @@ public:
     void halt();
     void cancel(); // as the person does it while a script waits: back to the records
     void endPaused();
+
+    // ---- Where a script has paused in its window's find mode
     bool waitsForRequestsIn(DocumentWindow &window) const;
+    bool hasMore() const; // to do, when it goes on
+    void heedMode();      // left in another way, it has ended
 
     void setCapturesErrors(bool captures);
 
@@ -98,7 +101,6 @@ private:
     bool heedError();
     bool endCall();
     void closeBehindScript(Document &document);
-    bool fillLeft(Document &document);
     void goToItsRow();
     void run(const Step &step);
     void holdWindows(bool hold);

@@ -366,22 +366,20 @@ TEST(GoingOn, AScriptsRequestsAreNotThoseBeingTyped) {
     EXPECT_EQ(states(solution), "Nuovo Sospeso ");
 }
 
-// The step that found nothing finds by the corrected requests as long as they are shown, and deletes no
-// others.
-TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
-    constexpr int Change = 1, Cancel = 2;
+// The step that found nothing finds by the corrected requests, whatever has filled them in. Once other
+// records are shown it deletes none.
+TEST(GoingOn, ACorrectedFindHoldsWhileItIsShown) {
+    constexpr int Change = 1;
     const dialogs::People people;
     for (const std::string other : {"", "Altro", "Riempi"}) {
         Solution solution(Orders);
         const bool findsElse = other == "Altro";
-        std::vector<std::function<void()>> answers{[] { dialogs::click(Change); }};
-        if (findsElse) answers.push_back([] { dialogs::click(Cancel); });
-        const dialogs::User user(answers);
+        const dialogs::User user({[] { dialogs::click(Change); }});
         solution.run("Cerca");
         ASSERT_EQ(state(), State::Paused) << other;
         if (other != "Riempi") type("Vecchio");
         if (!other.empty()) solution.run(other.c_str());
-        ASSERT_EQ(state(), State::Paused) << other;
+        EXPECT_EQ(state(), findsElse ? State::Idle : State::Paused) << other;
         resume();
         runToEnd();
         EXPECT_EQ(states(solution), findsElse ? "Vecchio Nuovo Vecchio Sospeso " : "Nuovo Sospeso ") << other;
@@ -389,20 +387,17 @@ TEST(GoingOn, ACorrectedFindOutlastsOtherScripts) {
     }
 }
 
-// A person finds all records there afterwards, unless the script has ended in that file.
-TEST(GoingOn, AFileThatNothingLedToIsEmptyForTheScript) {
-    const struct {
-        const char *last;
-        int shown;
-    } cases[] = {{"set Esito = Stato (UltimoErrore)", 4}, {"perform Elenco in Lavori.TB3", 0}};
-    for (const auto &[last, shown] : cases) {
-        Solution solution(jobs("go to record 2\ngo to related Lavori only\nperform Svuota in Lavori.TB3\n" +
-                               std::string(last)));
-        solution.run("Prova");
-        Document &rows = rowsFile(solution);
-        EXPECT_EQ(rows.recordCount(), 4) << last;
-        EXPECT_EQ(windowOf(rows)->cursor().count(), shown) << last;
-    }
+TEST(GoingOn, AFileThatNothingLedToStaysEmptyUntilItCloses) {
+    Solution solution(jobs("go to record 2\ngo to related Lavori only\nperform Svuota in Lavori.TB3"));
+    solution.run("Prova");
+    Document &rows = rowsFile(solution);
+    EXPECT_EQ(rows.recordCount(), 4);
+    EXPECT_EQ(windowOf(rows)->cursor().count(), 0);
+    const std::string path = rows.path();
+    ASSERT_FALSE(closeDocument(rows));
+    const Answer<Document *> again = openDocument(path);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(RecordCursor(**again, shownList(**again)).count(), 4);
 }
 
 } // namespace

@@ -31,8 +31,9 @@ bool isInStrayRow(const StepCall &call) { // of a portal; it is another record's
 
 Failure Guards::refusal(StepCall &call) const {
     const int file = call.document.id(), code = call.step.code;
-    if (m_unasked.contains(file) && (code == Step::DeleteAllRecords || code == Step::Replace))
-        return Failure(Fail::NoCriteria).told(NotNow, stepName(code));
+    const auto unasked = m_unasked.find(file);
+    const bool showsUnasked = unasked != m_unasked.end() && unasked->second == choicesOf(call.document);
+    if (showsUnasked && (code == Step::DeleteAllRecords || code == Step::Replace)) return Fail::NoCriteria;
     if (m_withoutRow == file && deletesRecord(code)) return Fail::NoRecord;
     if (deletesRecord(code) && isInStrayRow(call)) {
         forgetRow();
@@ -53,13 +54,8 @@ Failure Guards::perform(StepCall &call) {
     // Who leaves a loop at the end of the rows knows that none is left.
     const bool missedRow = code == Step::GoToRow && failure && !call.has(Step::ExitsLoop);
     if (!onlyStructures(code)) m_withoutRow = missedRow ? file : 0;
-    if (call.engine.errors.last == Fail::NoCriteria)
-        m_unasked.insert(file);
-    else if (!failure && (code == Step::PerformFind || code == Step::FindAll || code == Step::ImportRecords))
-        m_unasked.erase(file);
-    else if (!failure && code == Step::GoToRelated && call.has(Step::Refreshes))
-        if (const Answer<Document *> shown = relatedDocument(call.document, call.step.name))
-            m_unasked.erase((*shown)->id());
+    const bool isUnasked = code == Step::PerformFind && call.engine.errors.last == Fail::NoCriteria;
+    if (isUnasked && shownList(call.document) == AllRecords) m_unasked[file] = choicesOf(call.document);
     return failure;
 }
 

@@ -11,7 +11,6 @@
 #include "runtime/scripts/steps.h"
 
 #include <map>
-#include <set>
 
 namespace scripts {
 
@@ -27,7 +26,7 @@ private:
 
     // Files, by their ids
     int m_withoutRow = 0;               // where the step before found no row
-    std::set<int> m_unasked;            // that show what a find for nothing has left
+    std::map<int, int> m_unasked;       // that a find for nothing has filled: choicesOf() them by then
     std::map<int, bool> m_isOwnPreview; // where a step has entered it, or, false, turned its pages before
 };
 

@@ -96,6 +96,7 @@ void install(Frame &frame) {
     addOwnSteps();
     addStatusFunctions();
     onAdjust(listScripts);
+    onAdjust([] { Engine::one().heedMode(); });
     // Who changes the mode has done with a script that waits.
     onChoose([](Command command) {
         const bool mode = command == Do::BrowseMode || command == Do::FindMode || command == Do::PreviewMode;
@@ -126,18 +127,15 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
     Engine &engine = Engine::one();
     if (button.portal >= 0 && !window.findMode() && !useRow(window, button.portal, row))
         return {}; // there is none
-    const int file = window.document().id();
-    // A script that waits for requests finds with them itself, unless nothing is left for it to do.
-    const bool isAwaited = engine.waitsForRequestsIn(window);
-    if (isAwaited && step.code == Step::PerformFind) {
+    // Who looks for something lets the script go on that waits for it, unless that has nothing more to do.
+    if (step.code == Step::PerformFind && engine.waitsForRequestsIn(window)) {
+        const bool isOver = !engine.hasMore();
         engine.resume();
-        if (engine.hasMore() || !engine.runToEnd()) return {};
+        if (!isOver || engine.waitsForRequestsIn(window) || !engine.runToEnd()) return {};
     }
     StepCall call{window.document(), &window, step, engine};
     const Failure failure = performStep(call);
-    const bool isLeft = isAwaited && state() == State::Paused && documentById(file) && !window.findMode();
-    if (isLeft && engine.errors.mayStop) engine.halt(); // as by the menu
-    if (state() != State::Running) {                    // else the script goes on with it
+    if (state() != State::Running) { // else the script goes on with it
         forgetRow();
         leaveScriptsField();
     }

@@ -99,17 +99,16 @@ Failure run(StepCall &call, const StepRow *row) {
     return row && row->run ? row->run(call) : runCommand(call, command);
 }
 
-// Nothing to undo, to copy or to paste is no mistake, nor are records that are not there. All else is told:
-// later steps count on it.
+// Later steps count on each. But it is no mistake that there is just nothing to undo, copy or paste, or that
+// no record is shown.
 Failure unavailable(StepCall &call, const Failure &failure) {
     const int code = call.step.code;
     const bool showsNone = call.window && call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
-    const bool isWork = code == Step::Replace || code == Step::LookUpAgain || code == Step::UpdateLink;
     const bool addsRecords = code == Step::NewRecord || code == Step::ImportRecords;
-    const bool mayMiss = code == Step::Undo || code == Step::RevertRecord || (showsNone && !addsRecords) ||
-                         (stepCommand(code).inField && !isWork);
-    return mayMiss ? failure : failure.told(NotNow, stepName(code));
+    const bool hasNothing = stepCommand(code).command.menu == Do::EditMenu || code == Step::RevertRecord ||
+                            (showsNone && !addsRecords);
+    return hasNothing ? failure : failure.told(NotNow, stepName(code));
 }
 
 // A related field is there, even where its file is not.

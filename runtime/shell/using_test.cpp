@@ -294,7 +294,7 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     Program program("value list Sigle\n  BO\n  RM\nfield Nota text\nfield Sigla text\nlayout Scheda\n"
                     "  body 100\n    field Nota 10 10 200 60\n    field Sigla 10 80 90 18 popup Sigle\n"
                     "script Mostra\n  loop\n    pause 1\n    go to record next or exit loop\n"
-                    "table Nota\n  uno\n  due\n  tre\n  quattro\n");
+                    "table Nota\n  uno\n  due\n  tre\n  quattro\n  cinque\n");
     program.choose(Do::ScriptsMenu, 1);
     scripts::runToEnd();
     program.click("Nota");
@@ -314,7 +314,13 @@ TEST(Using, AScriptThatGoesOnByItselfWaitsForWhoTypesOrChooses) {
     program.click("Sigla");
     program.type("bo"); // as by a scanner: nothing is left to choose
     EXPECT_TRUE(isOn(4));
-    EXPECT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }));
+    EXPECT_TRUE(isOn(5));
+    program.click("Nota");
+    for (int i = 0; i < 10 && scripts::state() != scripts::State::Idle; ++i) {
+        program.type("8001234567890"); // code upon code
+        QTest::qWait(400);
+    }
+    EXPECT_EQ(scripts::state(), scripts::State::Idle);
     const std::pair<const char *, const char *> stored[] = {
         {"adagio", ""}, {"due", "RM"}, {"tre", "bo"}, {"quattro", ""}};
     for (int i = 0; i < 4; ++i) {
@@ -422,6 +428,8 @@ layout Cerca
       perform find
     button "Annulla" 100 40 80 20
       browse
+    button "Bruno" 190 40 80 20
+      perform Bruno
 script Chiede
   find mode
   pause
@@ -429,26 +437,33 @@ script Chiede
   perform find
   set Esito = Nome
 script "Chiede solo"
-  find mode
-  pause
+  if Esito = ""
+    find mode
+    pause
+  else
+    beep
 script "Aspetta in un record"
   pause
   set Esito = Nome
+script Bruno
+  perform find Nome Bruno
 table Nome
   Anna
   Bruno
   Carla
 )";
-    constexpr int Finds = 0, Cancels = 1;
+    constexpr int Finds = 0, Cancels = 1, FindsElse = 2;
     const struct {
         int script, button;
         scripts::State state;
-        const char *outcome;
-    } cases[] = {{1, Finds, scripts::State::Idle, "Carla"},
-                 {1, Cancels, scripts::State::Idle, ""},
-                 {2, Finds, scripts::State::Idle, ""},
-                 {3, Cancels, scripts::State::Paused, ""}};
-    for (const auto &[script, button, state, outcome] : cases) {
+        const char *shown, *outcome;
+    } cases[] = {{1, Finds, scripts::State::Idle, "Carla", "Carla"},
+                 {1, Cancels, scripts::State::Idle, "Anna", ""},
+                 {1, FindsElse, scripts::State::Idle, "Bruno", ""},
+                 {2, Finds, scripts::State::Idle, "Carla", ""},
+                 {3, Cancels, scripts::State::Paused, "Anna", ""},
+                 {3, FindsElse, scripts::State::Paused, "Bruno", ""}};
+    for (const auto &[script, button, state, shown, outcome] : cases) {
         SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
         Program program(Source);
         program.choose(Do::ScriptsMenu, script);
@@ -465,6 +480,7 @@ table Nome
         scripts::runToEnd();
         EXPECT_EQ(scripts::state(), state);
         EXPECT_EQ(program.window().mode(), windows::Browse);
+        EXPECT_EQ(program.value("Nome"), shown);
         EXPECT_EQ(program.value("Esito"), outcome);
     }
 }

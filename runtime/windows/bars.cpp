@@ -209,7 +209,7 @@ void StatusArea::show(const Shown &shown) {
                                              : counted(1, shown.total));
     m_found->setText(counted(4, shown.count));
     m_found->setVisible(shown.mode == Browse && shown.isFoundSet);
-    m_sorted->setText(text(4, 5 + std::clamp(shown.sortState, 0, 2)));
+    m_sorted->setText(shown.offer.isEmpty() ? text(4, 5 + std::clamp(shown.sortState, 0, 2)) : shown.offer);
     m_sorted->setVisible(shown.mode == Browse);
 
     m_omit->setChecked(shown.omits);

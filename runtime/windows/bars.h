@@ -29,6 +29,7 @@ public:
         int total = 0;             // records in the file
         bool isFoundSet = false;
         int sortState = 0;
+        QString offer = {}; // in its place, where no record is shown
         bool omits = false; // the request
         bool paused = false, mayCancel = false;
     };

@@ -102,5 +102,7 @@ std::unique_ptr<ContentHandler> makePages(DocumentWindow &window); // in preview
 void drawTicks(QPainter &painter, RulerUnit unit, double zoom, int origin, int from, int to, bool upright);
 
 void drawMessage(Canvas &canvas, const QString &text, int top = 0); // in place of records
+// Where there are records and none is shown: the key that shows them, if this person has it.
+QString offerOfAll(DocumentWindow &window);
 
 } // namespace windows

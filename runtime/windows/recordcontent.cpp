@@ -22,12 +22,28 @@ void drawMessage(Canvas &canvas, const QString &text, int top) {
     painter.drawText(area, Qt::TextWordWrap, text);
 }
 
+enum MessageText { StartOne = 10, None = 11, DefineFields = 20, ShowAll = 21 };
+
+static QString message(MessageText text) {
+    return toQString(GetIndString(3001, text));
+}
+
+QString offerOfAll(DocumentWindow &window) {
+    const Document &document = window.document();
+    const RecordCursor &shown = window.cursor();
+    const bool hidesAll = shown.list() == FoundSetList && shown.count() == 0 && document.recordCount() > 0;
+    const bool hasKeys = !(document.privileges() & (PrivilegeLimitedMenus | PrivilegeMinimalMenus)) &&
+                         window.access() != NoAccess && !Frame::current()->isKiosk() &&
+                         !dialogs::isScriptPaused();
+    return hidesAll && hasKeys ? message(ShowAll) : QString();
+}
+
 void RecordContent::drawEmpty(Canvas &canvas, int top) {
-    enum { StartOne = 10, None = 11, DefineFields = 20 };
+    if (const QString all = offerOfAll(m_window); !all.isEmpty())
+        return drawMessage(canvas, message(None) + ' ' + all, top);
     const bool noneHere = m_window.document().readOnly() || m_window.cursor().list() != AllRecords;
     const bool designs = resources::showsDesignItems() && fieldsInOrder(m_window.document()).empty();
-    const int text = noneHere ? None : designs ? DefineFields : StartOne;
-    drawMessage(canvas, toQString(GetIndString(3001, text)), top);
+    drawMessage(canvas, message(noneHere ? None : designs ? DefineFields : StartOne), top);
 }
 
 DrawSettings RecordContent::settings() const {
@@ -129,8 +145,11 @@ void RecordContent::press(const MousePress &press) {
 
 // To whoever wants to type something.
 void RecordContent::tellWhenEmpty() {
-    if (m_window.cursor().count() == 0 && !m_window.document().readOnly())
-        questions().report(Fail::NoRecordToWrite);
+    constexpr int Plain = 9999;
+    if (m_window.cursor().count() > 0 || m_window.document().readOnly()) return;
+    const Failure none = Fail::NoRecordToWrite;
+    const QString all = offerOfAll(m_window);
+    questions().report(all.isEmpty() ? none : none.told(Plain, toText(message(None) + ' ' + all)));
 }
 
 // In another field than the one in use, that one is entered first.

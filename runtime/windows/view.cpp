@@ -354,6 +354,7 @@ void View::showStatus() {
     shown.total = RecordCursor(m_document, AllRecords).count();
     shown.isFoundSet = m_records.list() != AllRecords;
     shown.sortState = int(sortState(m_document));
+    shown.offer = offerOfAll(*this);
     shown.omits = omits(cursor());
     shown.paused = bool(m_goOn);
     shown.mayCancel = bool(m_cancel);
