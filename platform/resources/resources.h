@@ -4,8 +4,8 @@
 // asks for is missing.
 #pragma once
 
-#include "platform/toolbox/canvas.h"
 #include "platform/toolbox/menus.h"
+#include "platform/toolbox/paint.h"
 #include "platform/toolbox/texts.h"
 
 #include <QCursor>

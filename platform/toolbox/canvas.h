@@ -14,12 +14,13 @@
 #pragma once
 
 #include "platform/toolbox/geometry.h"
+#include "platform/toolbox/paint.h"
 #include "platform/toolbox/texts.h"
+#include "platform/toolbox/textstyles.h"
 
 #include <QImage>
 #include <QRegion>
 #include <QString>
-#include <array>
 #include <functional>
 #include <memory>
 
@@ -28,8 +29,6 @@ class QPaintDevice;
 
 namespace toolbox {
 
-using Colour = uint32_t; // 0x00BBGGRR, the form that is stored
-constexpr Colour Black = 0, White = 0xFFFFFF;
 QColor toQColor(Colour colour);
 
 QRect toQRect(const Rect16 &r);
@@ -39,15 +38,6 @@ Rect16 toRect16(const QRect &r); // sides beyond 16 bits are cut to the nearest 
 // the other two corners at 45 degrees and runs straight between. The points are opposite corners.
 QRegion LineBand(Point16 first, Point16 second);
 
-// Eight rows of eight dots; a set bit takes the fore colour, a clear one the back colour.
-using Pattern = std::array<uint8_t, 8>;
-namespace Patterns {
-constexpr Pattern Black{255, 255, 255, 255, 255, 255, 255, 255}, White{},
-    DarkGray{0x77, 0xDD, 0x77, 0xDD, 0x77, 0xDD, 0x77, 0xDD},
-    Gray{0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55},
-    LightGray{0x88, 0x22, 0x88, 0x22, 0x88, 0x22, 0x88, 0x22};
-}
-
 // How new dots meet those that are there. Stored pen modes are 8 higher. On paper Invert works like Or.
 enum class Mode : int16_t {
     Copy = 0,   // clear bits paint the back colour; texts get a background
@@ -55,35 +45,6 @@ enum class Mode : int16_t {
     Invert = 2, // set bits invert; the same drawing again restores what was there
     Clear = 3,  // set bits paint the back colour
     Dimmed = 16 // texts only: half way to the background
-};
-
-// The bits of a text's face, as stored in the style word of a text format.
-namespace Face {
-enum : uint16_t {
-    Plain = 0,
-    Bold = 0x0100,
-    Italic = 0x0200,
-    Underline = 0x0400,
-    Condensed = 0x2000,
-    Extended = 0x4000,
-    WordUnderline = 0x0040, // leaves out blanks
-    DoubleUnderline = 0x0080,
-    StrikeThrough = 0x0001,
-    SmallCapitals = 0x0002,
-    Superscript = 0x0004,
-    Subscript = 0x0008,
-    UpperCase = 0x0010,
-    LowerCase = 0x0020,
-    TitleCase = 0x0030
-};
-}
-
-struct TextStyle {
-    int16_t font = 1; // see fonts.h
-    int16_t size = 12;
-    uint16_t face = Face::Plain;
-
-    bool operator==(const TextStyle &) const = default;
 };
 
 struct FontInfo {

@@ -9,10 +9,10 @@
 //   if (DBGetRecord(slot, key, header)) ...
 #pragma once
 
-#include "platform/toolbox/canvas.h"
 #include "platform/toolbox/geometry.h"
 #include "platform/toolbox/locale.h"
-#include "platform/toolbox/styledtext.h"
+#include "platform/toolbox/paint.h"
+#include "platform/toolbox/textstyles.h"
 #include "runtime/documents/slots.h"
 
 #include <array>

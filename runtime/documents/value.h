@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/toolbox/locale.h"
-#include "platform/toolbox/styledtext.h"
+#include "platform/toolbox/textstyles.h"
 #include "runtime/documents/answer.h"
 #include "runtime/documents/slots.h"
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "platform/toolbox/clipboard.h"
+#include "platform/toolbox/styledtext.h"
 #include "platform/toolbox/windows.h"
 #include "runtime/dialogs/dialogs.h"
 #include "runtime/documents/contents.h"

@@ -1,5 +1,6 @@
 // Numbers, dates and times in the formats of layout objects; texts in the fonts and sizes of the screen.
 #include "platform/resources/resources.h"
+#include "platform/toolbox/canvas.h"
 #include "runtime/layouts/layouts.h"
 #include "runtime/layouts/shown.h"
 #include "runtime/records/criteria.h"

@@ -15,6 +15,11 @@
 #include <map>
 #include <set>
 
+namespace toolbox {
+class Canvas;
+struct EditSetup;
+} // namespace toolbox
+
 namespace layouts {
 using namespace records;
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/resources/resources.h"
+#include "platform/toolbox/styledtext.h"
 #include "runtime/layouts/paper.h"
 
 namespace layouts {

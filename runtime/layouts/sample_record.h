@@ -1,6 +1,7 @@
 // A record that a test or a benchmark makes up, to be drawn without a file's records.
 #pragma once
 
+#include "platform/toolbox/canvas.h"
 #include "runtime/layouts/layouts.h"
 
 namespace layouts {

@@ -3,6 +3,7 @@
 #include "platform/printers/printers.h"
 #include "platform/profile/profile.h"
 #include "platform/resources/resources.h"
+#include "platform/toolbox/canvas.h"
 
 #include <QPageLayout>
 #include <QPdfWriter>

@@ -1,5 +1,6 @@
 #include "runtime/pages/pages.h"
 
+#include "platform/toolbox/canvas.h"
 #include "runtime/pages/flow.h"
 #include "runtime/pages/sources.h"
 

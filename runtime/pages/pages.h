@@ -10,6 +10,8 @@
 #include "runtime/layouts/paper.h"
 #include "runtime/records/walk.h"
 
+#include <QSize>
+
 namespace pages {
 using namespace layouts;
 

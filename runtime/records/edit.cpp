@@ -65,7 +65,7 @@ Failure writeBack(const RecordCursor &cursor, const Bytes &place) {
     if (request) return {};
     if (edit.counts && !edit.isNew)
         if (Failure failure = countModification(slot, place)) return failure;
-    ++state.generation;
+    state.matches.clear();
     state.valuesChange(cursor.record());
     noteSortedValues(document, [&](const Bytes &field) { return edit.values.contains(field); });
     return indexes.finish();

@@ -19,7 +19,7 @@ public:
 
     const std::vector<FileRead> &read() const { return m_read; }
     // `count`: of the changes that matter.
-    static void note(Document &document, int64_t State::*count = &State::changed);
+    static void note(Document &document, int64_t State::*count = &State::changesHere);
     static void note(const std::vector<FileRead> &read);
     static void noteMissing() {
         note({FileRead()});

@@ -266,7 +266,7 @@ static bool followGroups(Document &document, State::Groups &known) {
         columns.emplace_back(document, field);
         const Answer<FieldRef> by = resolveField(document, field.field);
         if (!by || !isSortable(*by)) continue;
-        if (!isStored(*by) && known.changes != State::changes) return false;
+        if (!isStored(*by) && known.changesAnywhere != State::changesAnywhere) return false;
         if (!isOwn(*by->document, field.field.field)) return false;
         if (by->isRelated()) {
             const auto &through = stateOf(document).definitions().relationships.at(field.field.relationship);
@@ -296,7 +296,8 @@ Records withGroupsOfNow(Document &document, const Records &order) {
     if (!order || order->byKey || !mayDiffer(document)) return order;
     State &state = stateOf(document);
     State::Groups &known = state.groups;
-    if (known.of == order && known.changes == State::changes && known.records.empty()) return known.now;
+    if (known.of == order && known.changesAnywhere == State::changesAnywhere && known.records.empty())
+        return known.now;
     // Where the order follows from sums by group itself, these are the groups that it was made with.
     const PuttingInOrder making(std::to_string(document.id()));
     if (making.isAgain() || std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
@@ -305,8 +306,8 @@ Records withGroupsOfNow(Document &document, const Records &order) {
         return order;
     const OwnRights rights(document);
     const WithoutTyping stored;
-    if (known.of == order && known.changed == state.changed && followGroups(document, known)) {
-        known.changes = State::changes;
+    if (known.of == order && known.changesHere == state.changesHere && followGroups(document, known)) {
+        known.changesAnywhere = State::changesAnywhere;
         return known.now;
     }
     known.of = known.now = nullptr;
@@ -318,7 +319,7 @@ Records withGroupsOfNow(Document &document, const Records &order) {
     auto now = std::make_shared<Order>(*order);
     for (size_t at = 1; at < now->records.size(); ++at)
         now->shared[at] = shared(*table, places[now->records[at - 1]], places[now->records[at]]);
-    known = {order, now, State::changes, state.changed};
+    known = {order, now, State::changesAnywhere, state.changesHere};
     return now;
 }
 

@@ -8,7 +8,8 @@ namespace {
 // Drops what no longer holds after definitions changed, or after an action was taken back.
 class Watch : public Observer {
 public:
-    void opened(Document &) override { ++State::changes; } // what was shown without it is worked out again
+    // What was shown without it is worked out again.
+    void opened(Document &) override { ++State::changesAnywhere; }
     void closing(Document &document) override {
         if (document.readOnly()) return;
         Action action;
@@ -120,9 +121,9 @@ void State::forget(Change::Kind why) {
 void State::valuesChange(const Bytes &record) {
     constexpr size_t MostFollowed = 200; // after so many it is quicker to begin anew
     valuesChange();
-    if (!groups.now || groups.changed != changed - 1 || groups.records.size() >= MostFollowed) return;
-    groups.changed = changed;
-    if (groups.changes == changes - 1) groups.changes = changes;
+    if (!groups.now || groups.changesHere != changesHere - 1 || groups.records.size() >= MostFollowed) return;
+    groups.changesHere = changesHere;
+    if (groups.changesAnywhere == changesAnywhere - 1) groups.changesAnywhere = changesAnywhere;
     groups.records.insert(record);
 }
 

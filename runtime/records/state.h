@@ -106,28 +106,30 @@ public:
     Document &document;
     std::unordered_map<Bytes, std::shared_ptr<Order>> orders;
     std::unordered_map<Bytes, Edit> edits; // by the place of the record's data
-    // Records by a field's value. They hold as long as `matchesOf` equals `generation`, and while the files
-    // that they are sorted by stay as they are.
+    // Records by a field's value, until a value is written. They hold while what they are sorted by stays.
     struct Matching {
         Records records;
         std::vector<FileRead> sortedBy;
     };
     std::unordered_map<Bytes, Matching> matches;
-    int64_t generation = 0, matchesOf = 0; // counts changes of stored values
-    int64_t changed = 0, globals = 0;      // changes of any value or list, and of global values
-    static inline int64_t changes = 0;     // of any value or list, in all files
-    void valuesChange() { ++changed, ++changes; }
+
+    // Who keeps what follows from values notes such a count: once it has grown, that no longer holds.
+    int64_t changesHere = 0;                   // of any value or list of this file, also in edit
+    static inline int64_t changesAnywhere = 0; // of all files, and of which are open
+    int64_t globalChanges = 0;                 // of this file's global values
+    int64_t deletions = 0;                     // of its records; an action that is taken back may be one
+    void valuesChange() { ++changesHere, ++changesAnywhere; }
     void valuesChange(const Bytes &record); // of that one only
     void valuesWritten() {
-        ++generation;
+        matches.clear();
         valuesChange();
     }
+
     std::shared_ptr<Summaries> summaries; // of what is shown; walks may share them
     void forgetSummaries() {
         valuesChange();
         summaries.reset();
     }
-    int64_t deletions = 0; // of records, so far
     Bytes created; // the first new record since the file was opened: whoever may only add records may still
                    // change these
     Bytes visited; // the record that the window showed last
@@ -142,7 +144,7 @@ public:
     struct Groups {        // see withGroupsOfNow()
         Records of;
         std::shared_ptr<Order> now;
-        int64_t changes = 0, changed = 0; // by then: of all files; of this one, but for these records
+        int64_t changesAnywhere = 0, changesHere = 0; // by then, but for these records
         std::set<Bytes> records = {};
     } groups;
     std::shared_ptr<const UnwrittenOrder> unwritten;

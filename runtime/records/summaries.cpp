@@ -200,7 +200,7 @@ private:
 };
 
 Summaries::Summaries(Document &document, Bytes list)
-    : m_list(list.empty() ? shownList(document) : std::move(list)), m_changes(State::changes) {
+    : m_list(list.empty() ? shownList(document) : std::move(list)), m_changes(State::changesAnywhere) {
     reorder(document);
 }
 
@@ -284,7 +284,7 @@ void Summaries::settle(Document &document, const Order &order) {
 
 void Summaries::forgetOthers() {
     if (!m_begun.empty()) return; // what is read may have opened another file
-    if (std::exchange(m_changes, State::changes) == State::changes) return;
+    if (std::exchange(m_changes, State::changesAnywhere) == State::changesAnywhere) return;
     std::erase_if(m_known, [](const auto &known) { return known.second.readsOthers; });
     std::erase_if(m_running, [](const auto &known) { return known.second.readsOthers; });
 }

@@ -162,10 +162,7 @@ static Answer<Records> findRelated(const RecordCursor &master, const Bytes &rela
     if (value->isEmpty()) return Records(std::make_shared<Order>());
 
     State &state = stateOf(**other);
-    if (state.matchesOf != state.generation || state.matches.size() > MostKept) {
-        state.matches.clear();
-        state.matchesOf = state.generation;
-    }
+    if (state.matches.size() > MostKept) state.matches.clear();
     const FieldValue match = inFile(*value, **other);
     const bool sorts = inOrder && through.options & Relationship::Sorted;
     const Bytes name = through.relatedField + (sorts ? through.sort : Bytes()) + match.text.text;
@@ -258,7 +255,7 @@ Answer<FieldValue> storedValue(const Held &held) {
     Document &document = held.document();
     const DataType type = DataType(held.info->definition.dataType);
     const bool global = held.info->is(FieldDefinition::Global);
-    if (global) FilesRead::note(document, &State::globals);
+    if (global) FilesRead::note(document, &State::globalChanges);
     const Bytes place = global ? at::GlobalValues : placeOf(held.cursor), dataKey = held.dataKey();
     if (const Edit *edit = stateOf(document).edit(place)) {
         if (const auto at = edit->values.find(dataKey); at != edit->values.end()) return at->second;
@@ -336,7 +333,7 @@ static Bytes nameOf(const Held &held) {
     };
     add(ways);
     add(live);
-    add(State::changes);
+    add(State::changesAnywhere);
     for (const RecordCursor *at = &held.cursor; at && at->document(); at = at->master()) {
         add(at->document()->id());
         name.append(at->list()).append(at->record());
@@ -395,7 +392,7 @@ Failure putValue(const Held &held, FieldValue value) {
     const Bytes dataKey = held.dataKey();
     if (held.info->is(FieldDefinition::Global)) { // every record may read it
         state.forgetSummaries();
-        ++state.globals;
+        ++state.globalChanges;
     } else if (held.info->summarized) {
         touchSummaries(document, held.cursor.record());
     } else {

@@ -13,7 +13,7 @@
 #include "runtime/records/sorting.h"
 #include "tools/unread.h"
 
-#include <QString>
+#include <QStringList>
 #include <algorithm>
 #include <cstdio>
 #include <string>

@@ -4,6 +4,7 @@
 //
 // tbshow FILE LAYOUT RECORD|all|empty OUT.pdf [--sort FIELD,FIELD] [--from 2] [--to 3]
 // Prints it to a file, as the file's page setup wants it.
+#include "platform/toolbox/canvas.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
 #include "tools/unread.h"
