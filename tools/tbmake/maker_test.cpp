@@ -230,6 +230,7 @@ TEST(Maker, TellsWhereTheMistakeIsAndLeavesNoFile) {
         {"field A number\ntable A | B", "line 2: there is no field \"B\""},
         {"field A number\ntable A\n  1 | 2", "line 3: this row has 2 values"},
         {"field A number\nrecords 5\n  A: {x}", "line 3: {x} is no rule"},
+        {"field A date\nrecords 5\n  A: {today..today - 1}", "line 3: {today..today - 1} is no rule"},
         {"field A text\n  required\n    unique", "line 3: \"unique\" belongs to nothing"},
         {"value list L\n  a\n    b", "line 3: \"b\" belongs to nothing"},
         {"words L Rossi\n  Bianchi", "line 2: \"Bianchi\" belongs to nothing"},

@@ -30,6 +30,18 @@ std::string trim(const std::string &text) {
     return first == text.npos ? "" : text.substr(first, text.find_last_not_of(' ') + 1 - first);
 }
 
+// "31/12/2024", "today", "today - 30"
+bool readDate(const std::string &text, int32_t &days) {
+    const std::string today = "today";
+    if (!text.starts_with(today)) return TextToDate(toText(text), days, SystemFormats());
+    const std::string before = trim(text.substr(today.size()));
+    double distance = 0;
+    if (!before.empty() && (before[0] != '-' || !readNumber(trim(before.substr(1)), distance))) return false;
+    TextToDate(CurrentDateTimeText(DateType, SystemFormats()), days, SystemFormats());
+    days -= int32_t(distance);
+    return true;
+}
+
 } // namespace
 
 Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, std::vector<Text>> &words) {
@@ -77,18 +89,18 @@ Rule::Rule(std::string_view text, const Line &line, const std::map<std::string, 
             m_pieces.push_back([=](int, Chance &chance) {
                 return utf8(NumberToText(SystemFormats(), between(from, to, step, chance)));
             });
-        } else if (dots != rule.npos &&
-                   TextToDate(toText(trim(rule.substr(0, dots))), first, SystemFormats()) &&
-                   TextToDate(toText(trim(rule.substr(dots + 2))), last, SystemFormats()) && first <= last) {
+        } else if (dots != rule.npos && readDate(trim(rule.substr(0, dots)), first) &&
+                   readDate(trim(rule.substr(dots + 2)), last) && first <= last) {
             m_pieces.push_back([=](int, Chance &chance) {
                 return utf8(
                     Intl_IntToStr(DateType, int32_t(between(first, last, 1, chance)), SystemFormats()));
             });
         } else {
-            throw Mistake(line, "{" + rule +
-                                    "} is no rule. There are {n}, {n / 3}, {1..99}, {1..9 by 0,5}, " +
-                                    "{1/1/2020..31/12/2024}, {one|two} and {LIST}, with a list made by "
-                                    "\"words LIST one two\".");
+            throw Mistake(
+                line,
+                "{" + rule + "} is no rule. There are {n}, {n / 3}, {1..99}, {1..9 by 0,5}, " +
+                    "{1/1/2020..31/12/2024}, {today - 30..today}, {one|two} and {LIST}, with a list made by "
+                    "\"words LIST one two\".");
         }
     }
 }

@@ -1,5 +1,5 @@
 // Values made by rule, for many records that look like real ones. The same source always gives the same
-// records.
+// records, but for dates that count from today.
 #pragma once
 
 #include "tools/tbmake/source.h"
