@@ -108,6 +108,10 @@ public:
         case QEvent::Hide:
             markChoiceAgain(*object);
             return false;
+        case QEvent::Wheel: // would choose what nobody looks at
+            if (!qobject_cast<QComboBox *>(object)) return false;
+            event->ignore(); // what lies around it may scroll
+            return true;
         default:
             return false;
         }

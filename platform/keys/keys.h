@@ -18,7 +18,8 @@ void preferX();
 
 // From now on actions, shortcuts and access keys whose autoRepeat is off do once what they do, however long
 // their key is held down, and an access key's click is done before the next key. In dialogs Return is for the
-// default button, or the push button in use, on every desktop. Lists open on their choice. The second of two
+// default button, or the push button in use, on every desktop. Lists open on their choice, and closed ones
+// are not turned by the wheel. The second of two
 // clicks comes as a double click to whatever window the first one has brought, and so does the second of two
 // taps in one place. Called again, it sees keys and clicks before any filter installed meanwhile.
 void watch();

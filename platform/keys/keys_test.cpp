@@ -11,6 +11,7 @@
 #include <QSpinBox>
 #include <QTest>
 #include <QVBoxLayout>
+#include <QWheelEvent>
 #include <QWindow>
 #include <gtest/gtest.h>
 
@@ -226,4 +227,15 @@ TEST(Keys, AScreenReaderGetsTheLastWordOfAText) {
         int start, end;
         EXPECT_EQ(text->textAtOffset(text->characterCount(), QAccessible::WordBoundary, &start, &end), word);
     }
+}
+
+TEST(Keys, TheWheelTurnsNoClosedList) {
+    keys::watch();
+    QComboBox list;
+    list.addItems({"a", "b"});
+    list.show();
+    QWheelEvent turn({5, 5}, list.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                     false);
+    QApplication::sendEvent(&list, &turn);
+    EXPECT_EQ(list.currentText(), "a");
 }

@@ -315,6 +315,7 @@ QWidget *Box::make(const DialogItem &item, QWidget *parent) {
     case DialogItem::Popup: {
         auto *popup = new ChoiceBox(parent);
         popup->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+        popup->setFocusPolicy(Qt::StrongFocus); // else the wheel leads the keys there
         connect(popup, &QComboBox::activated, this, hits);
         widget = popup;
         break;

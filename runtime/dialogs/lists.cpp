@@ -14,6 +14,7 @@
 #include <QTableView>
 #include <QTextDocument>
 #include <map>
+#include <optional>
 
 namespace dialogs {
 namespace {
@@ -232,11 +233,16 @@ struct List::State : QTableView {
         return reorder && !model.source && row >= 0 && row < model.count() && !model.rows[size_t(row)].fixed;
     }
 
-    // One place up or down. A fixed row holds it back.
+    int start = -1; // where the row that is being moved stood
+
+    // One place up or down. A fixed row holds it back. Where only two change places, those that it passes
+    // keep theirs.
     bool moveRow(int from, int by) {
         if (!canMove(from) || !canMove(from + by)) return false;
-        std::swap(model.rows[size_t(from)], model.rows[size_t(from + by)]);
-        model.redraw(std::min(from, from + by), std::max(from, from + by));
+        std::vector<Row> &rows = model.rows;
+        if (swap) std::swap(rows[size_t(from)], rows[size_t(start)]);
+        std::swap(rows[size_t(from + by)], rows[size_t(swap ? start : from)]);
+        model.redraw(0, model.count() - 1);
         select(from + by);
         changed = true;
         action = Moved;
@@ -245,13 +251,15 @@ struct List::State : QTableView {
 
     // ---- Mouse: a mark paints its new state over the rows it is dragged across; a row is carried along
 
-    int pressedMark = -1, dragged = -1, dragStart = -1;
+    int pressedMark = -1, dragged = -1;
+    std::optional<QPoint> pressedAt; // a click that slips moves nothing
 
     // The left button's alone: the dialog would not hear of a row that another one selects.
     void mousePressEvent(QMouseEvent *event) override {
         if (event->button() != Qt::LeftButton) return;
         action = None;
-        const QModelIndex at = indexAt(event->position().toPoint());
+        pressedAt = event->position().toPoint();
+        const QModelIndex at = indexAt(*pressedAt);
         if (!at.isValid()) return QTableView::mousePressEvent(event);
         if (model.hasMarks() && at.column() == 0 && hasMark(at.row())) {
             select(at.row()); // the space bar goes on there
@@ -261,17 +269,19 @@ struct List::State : QTableView {
         }
         QTableView::mousePressEvent(event);
         action = Clicked;
-        if (canMove(at.row())) dragged = dragStart = at.row();
+        if (canMove(at.row())) dragged = start = at.row();
     }
 
     void mouseMoveEvent(QMouseEvent *event) override {
-        const int row = rowAt(event->position().toPoint().y());
+        const QPoint at = event->position().toPoint();
+        if (pressedAt && (at - *pressedAt).manhattanLength() < QApplication::startDragDistance()) return;
+        pressedAt.reset();
+        const int row = rowAt(at.y());
         if (pressedMark >= 0) {
             if (hasMark(row) && model.rows[size_t(row)].mark != pressedMark) setMark(row, pressedMark);
         } else if (dragged >= 0) {
-            while (row >= 0 && row != dragged && !swap && moveRow(dragged, row > dragged ? 1 : -1))
+            while (row >= 0 && row != dragged && moveRow(dragged, row > dragged ? 1 : -1))
                 dragged += row > dragged ? 1 : -1;
-            if (swap && canMove(row)) select(dragged = row);
         } else {
             QTableView::mouseMoveEvent(event);
         }
@@ -279,16 +289,11 @@ struct List::State : QTableView {
 
     void mouseReleaseEvent(QMouseEvent *event) override {
         if (event->button() != Qt::LeftButton) return;
-        if (swap && dragged >= 0 && dragged != dragStart) {
-            std::swap(model.rows[size_t(dragged)], model.rows[size_t(dragStart)]);
-            model.redraw(0, model.count() - 1);
-            changed = true;
-            action = Moved;
-        }
-        const int carried = dragged == dragStart ? -1 : dragged;
-        pressedMark = dragged = dragStart = -1;
+        pressedMark = dragged = -1;
+        pressedAt.reset();
+        const int row = selected();
         QTableView::mouseReleaseEvent(event);
-        if (carried >= 0) select(carried); // else a row that was selected before gives way to the one below
+        select(row); // else one that was selected before gives way to the one below
         if (action != None) tell(0);
     }
 
@@ -304,8 +309,12 @@ struct List::State : QTableView {
 
     void keyPressEvent(QKeyEvent *event) override {
         const int row = selected(), key = event->key();
+        const bool moves =
+            event->modifiers() & Qt::ControlModifier && (key == Qt::Key_Up || key == Qt::Key_Down);
+        if (!moves) start = -1; // pressed again, Ctrl begins another move
         action = None;
-        if (event->modifiers() & Qt::ControlModifier && (key == Qt::Key_Up || key == Qt::Key_Down)) {
+        if (moves) {
+            if (start < 0) start = row;
             if (moveRow(row, key == Qt::Key_Up ? -1 : 1)) tell(0);
         } else if ((key == Qt::Key_Delete || key == Qt::Key_Backspace) && deleteItem != 0) {
             if (row >= 0) {

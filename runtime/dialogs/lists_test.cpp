@@ -142,6 +142,62 @@ TEST(Lists, RowsAreMarkedMovedAndDeletedByMouseAndKeys) {
     EXPECT_EQ(order(list), "bcde");
 }
 
+TEST(Lists, AClickThatSlipsOntoTheNextRowStaysOnItsOwn) {
+    Dialog dialog(makeTemplate(ListDialog));
+    List &list = *dialog.list(5);
+    list.setRows(named({"a", "b", "c"}));
+    list.setCheckMarks();
+    list.setReorder(true, true);
+    const auto slip = [](int column) {
+        const QRect row = view()->visualRect(view()->model()->index(0, column));
+        const QPoint edge(row.center().x(), row.bottom()), beyond = edge + QPoint(0, 3);
+        QTest::mousePress(view()->viewport(), Qt::LeftButton, {}, edge);
+        QTest::mouseMove(view()->viewport(), beyond);
+        QTest::mouseRelease(view()->viewport(), Qt::LeftButton, {}, beyond);
+    };
+    User user({[&] { slip(0); }, [&] { slip(1); }, [&] { slip(1); }, [] { click(1); }});
+    while (dialog.next() != 1) {
+    }
+    EXPECT_EQ(order(list), "abc");
+    EXPECT_EQ(list.selected(), 0);
+    EXPECT_EQ(list.row(0).mark, 1);
+    EXPECT_EQ(list.row(1).mark, 0);
+}
+
+// By the mouse, and by the keys until Ctrl is let go.
+TEST(Lists, OnlyTheFirstAndTheLastPlaceAreExchanged) {
+    Dialog dialog(makeTemplate(ListDialog));
+    List &list = *dialog.list(5);
+    list.setRows(named({"a", "b", "c", "d"}));
+    list.setReorder(true, true);
+    const auto press = [](Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::ControlModifier) {
+        QKeyEvent event(QEvent::KeyPress, key, modifiers);
+        QApplication::sendEvent(view(), &event);
+    };
+    User user({[&] {
+                   QTest::mousePress(view()->viewport(), Qt::LeftButton, {}, rowPoint(0));
+                   for (int row : {1, 2, 3})
+                       QTest::mouseMove(view()->viewport(), rowPoint(row));
+                   QTest::mouseRelease(view()->viewport(), Qt::LeftButton, {}, rowPoint(3));
+                   EXPECT_EQ(order(list), "dbca");
+                   EXPECT_EQ(list.selected(), 3);
+               },
+               [&] {
+                   press(Qt::Key_Control);
+                   press(Qt::Key_Up);
+                   press(Qt::Key_Up);
+                   EXPECT_EQ(order(list), "dacb");
+                   press(Qt::Key_Up);
+                   EXPECT_EQ(order(list), "abcd");
+                   press(Qt::Key_Control);
+                   press(Qt::Key_Down);
+                   EXPECT_EQ(order(list), "bacd");
+               },
+               [] { click(1); }});
+    while (dialog.next() != 1) {
+    }
+}
+
 TEST(Lists, TypingPassesWhatCannotBeChosen) {
     List list;
     std::vector<Row> rows = named({"Prezzo", "Anno", "-", "::Paese", "Produttore"});
