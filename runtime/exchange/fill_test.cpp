@@ -227,13 +227,13 @@ TEST(Filling, NumbersNewRecordsBehindAllThatThereAre) {
 }
 
 // There is a record 20, and 5 is the next number. A second one is never brought.
-TEST(Filling, NumbersThatComeUseNoneUp) {
+TEST(Filling, NumbersThatComeAreNeitherLostNorGivenTwice) {
     const struct {
         const char *rows, *numbers, *next;
     } cases[] = {
         {"a\t3\nb\t4\n", "3 F3 1,4 F4 2,", "5"},
         {"a\t4\nb\t5\n", "4 F4 1,5 F5 2,", "21"},
-        {"a\nb\t30\nc\tx\n", "21 F21 1,30 F30 2,22 F22 3,", "23"},
+        {"a\nb\t21\nc\tx\n", "21 F21 1,22 F22 2,23 F23 3,", "24"}, // b comes first
     };
     for (const auto &[rows, expected, next] : cases) {
         People people;
