@@ -9,10 +9,8 @@ Failure withdrawView(Document &document, FileSlot lists) {
     FileSlot file = document.read();
     const bool isLeftByUser =
         DBGet(file, at::ViewLeftBy, leftBy) && leftBy == OpenFiles::data(document).passwordKey;
-    std::vector<Bytes> gone;
-    if (!isLeftByUser && !document.may(PrivilegeFullAccess))
-        gone = {at::Found, at::Sorted, at::LastRecord, at::SortFields, at::RequestTree};
-    for (const Bytes &key : gone)
+    if (isLeftByUser || document.may(PrivilegeFullAccess)) return {};
+    for (const Bytes &key : {at::Found, at::Sorted, at::LastRecord, at::SortFields, at::RequestTree})
         if (DBDelete(lists, key).failed()) return engineFailure(document.title());
     return {};
 }

@@ -134,6 +134,40 @@ TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
     EXPECT_EQ(file.get(record, count), "failure 100") << "what is shown is not what can be stored";
 }
 
+// It may be there again meanwhile: the person opens it, or the solution anew.
+TEST(Edges, ARelatedFileIsAskedForOnceAndUsedWhenItIsOpened) {
+    namespace fs = std::filesystem;
+    for (const bool isBusy : {false, true}) {
+        LookingUp files;
+        auto &[file, code, other, key, name, relationship, copied] = files;
+        other.record({{key, "a"}, {name, "Anna"}});
+        RecordCursor record = file.record();
+        const fs::path path = other->path(), away = path.string() + "~";
+        must(closeDocument(*other));
+        const int16_t refusal = isBusy ? int16_t(Fail::FileLocked) : 100;
+        Answers user;
+        user.files = {"", "not asked for"};
+        {
+            engine::Cursor elsewhere;
+            if (isBusy)
+                ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
+            else
+                fs::rename(path, away);
+            EXPECT_EQ(file.set(record, code, "a"), refusal);
+            EXPECT_TRUE(askForMissing());
+            EXPECT_EQ(file.set(record, code, "a"), 0);
+            EXPECT_EQ(file.get(record, copied), "");
+            EXPECT_FALSE(askForMissing());
+        }
+        if (!isBusy) fs::rename(away, path);
+        ASSERT_TRUE(openDocument(path));
+        EXPECT_EQ(file.set(record, code, ""), 0);
+        EXPECT_EQ(file.set(record, code, "a"), 0);
+        EXPECT_EQ(file.get(record, copied), "Anna") << isBusy;
+        EXPECT_EQ(user.files.size(), 1u);
+    }
+}
+
 TEST(Edges, LookupsFillWhatHasASource) {
     Solution file;
     const CatalogKey code = file.data("Codice"), wanted = file.data("Cercato"),
