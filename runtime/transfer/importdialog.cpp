@@ -77,8 +77,9 @@ public:
         for (;;) {
             const int item = m_dialog.next();
             if (item == CancelButton) return false;
-            if (item == ImportButton && finish()) return true;
-            handle(item);
+            const bool isAsShown = item == CharacterMenu || !m_source.wasSaved() || followFile();
+            if (isAsShown && item == ImportButton && finish()) return true;
+            if (m_source.rows) handle(item);
             if (!m_source.rows) return false; // it cannot be read any more, as was told
         }
     }
@@ -116,6 +117,8 @@ private:
                 arrange(Arrangement(m_dialog.choice(item)));
             break;
         case CharacterMenu:
+            m_source.options.characters = exchange::CharacterSet(m_dialog.choice(CharacterMenu) - 1);
+            m_choseCharacters = true;
             readAnew();
             break;
         }
@@ -134,13 +137,21 @@ private:
     }
 
     void readAnew() {
-        m_source.options.characters = exchange::CharacterSet(m_dialog.choice(CharacterMenu) - 1);
-        m_choseCharacters = true;
-        if (const Failure failure = m_source.open()) {
-            questions().report(failure);
-            return;
-        }
-        begin();
+        const Failure failure = m_source.open();
+        failure ? questions().report(failure) : begin();
+    }
+
+    // Somebody has seen what is wrong, and has corrected it. False: it has other columns now.
+    bool followFile() {
+        const std::vector<exchange::Column> before = m_source.columns();
+        if (!m_choseCharacters) recognize(m_source, m_settings.characterSet);
+        m_dialog.setChoice(CharacterMenu, m_source.options.characters + 1);
+        readAnew();
+        if (!m_source.rows || std::ranges::equal(before, m_source.columns(), {}, &exchange::Column::name,
+                                                 &exchange::Column::name))
+            return m_source.rows != nullptr;
+        arrange(Arrangement::LastOrder);
+        return false;
     }
 
     void readPage() {

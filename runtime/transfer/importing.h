@@ -5,6 +5,8 @@
 #include "runtime/exchange/readers.h"
 #include "runtime/transfer/transfer.h"
 
+#include <QDateTime>
+
 namespace transfer {
 using namespace dialogs;
 
@@ -16,9 +18,13 @@ struct ImportSource {
     bool isNamed = false;                   // by names of their own, or by what are names there
 
     Failure open();        // anew, after a change of the characters; no rows when it fails
+    bool wasSaved() const; // by another program, since it was opened
     bool hasNames() const; // of their own
     const std::vector<exchange::Column> &columns() const { return isNamed ? headings : rows->columns(); }
     bool isSolution() const { return type == exchange::SolutionType; }
+
+private:
+    QDateTime m_savedAt;
 };
 
 bool chooseFile(ImportSource &source); // false: cancelled
