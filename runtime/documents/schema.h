@@ -82,7 +82,8 @@ inline const Bytes Changes = Key({252});
 inline const Bytes ImportFields = Key({ImportOrder}), ExportTree = Key({ExportOrder}),
                    ExportFields = Key({ExportOrder, 1}), ExportGroups = Key({ExportOrder, 2});
 namespace imported {
-inline const Bytes Heading = Key({1}); // of the column that a field stood beside
+inline const Bytes Letters = Key({1}), // of the column's name; written by former versions
+    Heading = Key({2});                // whether the last list had the column, and what it is known by
 }
 
 inline const Bytes ScriptTree = Key({ScriptKeys}), ScriptMenu = Key({ScriptKeys, 1}),

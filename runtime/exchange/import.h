@@ -24,7 +24,7 @@ struct ImportSettings {
 ImportSettings importSettings(Document &document, const Bytes &script = {});
 Failure writeImportSettings(Document &document, const ImportSettings &settings); // in an Action
 
-// One for each column of the source, in its order. Fields that are made later follow behind them.
+// One for each column of the source, in its order.
 struct ImportRow {
     Bytes field; // empty: none
     bool imports = false;
@@ -33,27 +33,28 @@ struct ImportRow {
 };
 using ImportOrder = std::vector<ImportRow>;
 bool hasImportOrder(Document &document, const Bytes &script); // of its own
-// Whether these columns are called as those that the last order was made for.
+// Whether the last list that a person took had these columns, by their names and their number.
 bool isLastList(Document &document, const std::vector<Column> &columns);
-// All fields by name until one is stored.
-ImportOrder importOrder(Document &document, const Bytes &script = {});
-// In an Action. `columns`: as they are called, of the list that it was made for.
+// Where each column went when it last came. A script's own order goes by their places.
+ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script = {});
+// In an Action. Without `columns`: an order by places, for a script. `unsure`: a first row that may have been
+// their names, but came in as a record.
 Failure writeImportOrder(Document &document, const ImportOrder &order,
-                         const std::vector<Column> &columns = {});
+                         const std::vector<Column> &columns = {}, const std::vector<Column> &unsure = {});
 
 // ---- Pairing
 
 // What a source's columns are called: where they have no names, by the values of its first row.
 Answer<std::vector<Column>> headingsOf(RowReader &rows);
 bool mayBeNames(const std::vector<Column> &headings);
-// Whether one at least is called as a field, or as a column of the last list.
+// Whether one at least is called as a field, or as a column that has come before.
 bool areNames(Document &document, const std::vector<Column> &headings);
 
 enum class Arrangement { MatchingNames = 1, LastOrder, Creation, Names, Types, Custom };
 // What can be imported into a field at all: contents of containers only from another solution.
 bool isImportable(Document &document, const Bytes &field, bool fromSolution);
-// In the last order each column goes where the one of its name went, or without names the one in its place;
-// what is new goes to the field of its name.
+// In the last order columns that are new go to the fields of their names. Fields without a column follow
+// behind the last one.
 ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arrangement arrangement,
                      bool fromSolution, const Bytes &script = {});
 

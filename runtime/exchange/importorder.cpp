@@ -2,8 +2,10 @@
 
 #include "runtime/exchange/newsolution.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <set>
 
 namespace exchange {
@@ -56,16 +58,18 @@ std::array<std::vector<Text>, 3> namesFor(const std::vector<Column> &columns) {
     return {own, spaced, fieldNames(columns)};
 }
 
-// Rows that are `kept` have their field. Those without a column follow behind the last one.
-ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool fromSolution,
-                    const ImportOrder &kept = {}) {
-    ImportOrder order = kept;
+// Rows that have a field keep it; without `byNames` the others stay free. Fields without a column follow
+// behind the last one.
+ImportOrder completed(Document &document, const std::vector<Column> &columns, bool fromSolution,
+                      ImportOrder order, bool byNames = true) {
     order.resize(columns.size());
     std::vector<Bytes> left = fieldsByName(document);
-    for (ImportRow &row : order)
-        if (std::erase(left, row.field) == 0) row = {}; // two columns may have one name
+    for (ImportRow &row : order) {
+        if (std::erase(left, row.field) == 0) row = {}; // it is gone, or another column has it
+        row.imports &= isImportable(document, row.field, fromSolution);
+    }
     for (const std::vector<Text> &names : namesFor(columns))
-        for (size_t row = 0; row < columns.size(); ++row) {
+        for (size_t row = 0; byNames && row < columns.size(); ++row) {
             if (!order[row].field.empty() || columns[row].isHidden()) continue;
             const Bytes field = fieldKeyByName(document, names[row]);
             if (std::erase(left, field) > 0)
@@ -77,36 +81,79 @@ ImportOrder byNames(Document &document, const std::vector<Column> &columns, bool
     return order;
 }
 
-Text headingOf(const Column &column) {
-    return column.name.substr(0, 255);
+// ---- What columns were paired with when they last came
+
+// What they are known by: capitals, blanks and a year don't count. One without a name belongs to the column
+// before it; where none has one, their places and their number tell them apart.
+std::vector<Text> headingsFor(const std::vector<Column> &columns) {
+    static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
+    const bool isNamed = !std::ranges::all_of(columns, &Text::empty, &Column::name);
+    std::vector<Text> headings;
+    std::set<Text> taken;
+    for (size_t i = 0; i < columns.size(); ++i) {
+        Text heading = NormalizeNameKey(toText(toQString(columns[i].name).remove(year))).substr(0, 200);
+        std::erase(heading, ' ');
+        if (!isNamed) heading = ' ' + std::to_string(i) + '/' + std::to_string(columns.size());
+        if (heading.empty()) heading = i > 0 ? headings[i - 1] : " ";
+        while (!taken.insert(heading).second)
+            heading += ' ';
+        headings.push_back(std::move(heading));
+    }
+    return headings;
 }
 
-// Among columns that are called so; -1: there is none.
-size_t placeOf(const Column &column, const std::vector<Text> &headings) {
-    const auto at = std::ranges::find(headings, headingOf(column));
-    return column.name.empty() || at == headings.end() ? size_t(-1) : size_t(at - headings.begin());
+Text lettersOf(const Text &name) {
+    Text letters = NormalizeNameKey(name).substr(0, 255);
+    std::erase_if(letters, [](char c) { return uint8_t(c) < 0x80 && !std::isalpha(uint8_t(c)); });
+    return letters;
 }
 
-struct StoredOrder {
-    ImportOrder rows;
-    std::vector<Text> headings; // of the list that it was made for
+struct KnownColumn : ImportRow {
+    Text heading;
+    bool isLast = false; // the last list had it
 };
 
-// A file that cannot be written has its own lists, which begin empty.
-StoredOrder storedOrder(Document &document, const Bytes &script = {}) {
-    StoredOrder stored;
+// Those of the last list first. `now`: the present one's.
+std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now) {
+    std::vector<KnownColumn> known;
+    // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
-    if (!(hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) &&
-        !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
-        return stored;
+    if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return known;
+    const std::vector<Text> headings = headingsFor(now);
     FileSlot below = list;
-    Text entry, heading;
+    Text entry, stored;
     for (Bytes key; DBNext(list, key, entry);) {
         if (entry.empty()) continue;
-        stored.rows.push_back({entry.substr(1), entry[0] != 0});
-        if (DBGet(below, key + at::imported::Heading, heading)) stored.headings.push_back(heading);
+        KnownColumn column{{entry.substr(1), entry[0] != 0}, {}, false};
+        if (DBGet(below, key + at::imported::Heading, stored)) {
+            column.heading = stored.substr(1);
+            column.isLast = stored[0];
+        } else {
+            // Former versions have kept a name's letters, or those of a value; "-" where there was no column.
+            column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-";
+            if (column.isLast) column.heading = stored;
+            const size_t place = known.size();
+            if (place < now.size() &&
+                (now[place].name.empty() || lettersOf(now[place].name) == column.heading))
+                column.heading = headings[place];
+        }
+        known.push_back(std::move(column));
     }
-    return std::ranges::all_of(stored.rows, &Bytes::empty, &ImportRow::field) ? StoredOrder() : stored;
+    return known;
+}
+
+const char Unsure = '?'; // before the heading: a first row that came in as a record, but may have been names
+
+// One without a name that comes among others than before goes where the last one in its place went.
+const KnownColumn *findKnown(const std::vector<KnownColumn> &known, const Text &heading) {
+    const size_t place = heading[0] == ' ' ? heading.find('/') : heading.npos;
+    auto last = std::ranges::find(known, heading, &KnownColumn::heading);
+    if (last == known.end()) last = std::ranges::find(known, Unsure + heading, &KnownColumn::heading);
+    if (last == known.end() && place != heading.npos)
+        last = std::ranges::find_if(known, [&](const KnownColumn &column) {
+            return column.heading.starts_with(heading.substr(0, place + 1));
+        });
+    return last == known.end() ? nullptr : &*last;
 }
 
 } // namespace
@@ -144,26 +191,54 @@ bool hasImportOrder(Document &document, const Bytes &script) {
 }
 
 bool isLastList(Document &document, const std::vector<Column> &columns) {
-    const std::vector<Text> last = storedOrder(document).headings;
-    std::vector<Text> now;
-    std::ranges::transform(columns, std::back_inserter(now), headingOf);
-    now.resize(std::max(now.size(), last.size())); // lines may end early
-    return now == last;
+    std::vector<KnownColumn> last = knownColumns(document, columns);
+    std::erase_if(last, [](const KnownColumn &column) { return !column.isLast; });
+    return std::ranges::equal(last, headingsFor(columns), {}, &KnownColumn::heading);
 }
 
-ImportOrder importOrder(Document &document, const Bytes &script) {
-    const ImportOrder rows = storedOrder(document, script).rows;
-    return rows.empty() ? everyField(document, fieldsByName(document), false) : rows;
+ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
+    ImportOrder order;
+    if (hasImportOrder(document, script)) {
+        FileSlot file = document.read();
+        Text entry;
+        for (const Bytes &row : DBKeysBelow(file, script + at::ImportFields))
+            if (DBGet(file, script + at::ImportFields + row, entry) && !entry.empty())
+                order.push_back({entry.substr(1), entry[0] != 0});
+        return order;
+    }
+    const std::vector<KnownColumn> known = knownColumns(document, columns);
+    for (const Text &heading : headingsFor(columns)) {
+        const KnownColumn *last = findKnown(known, heading);
+        order.push_back(last ? ImportRow(*last) : ImportRow());
+    }
+    return order;
 }
 
-Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
+Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
+                         const std::vector<Column> &unsure) {
+    const std::vector<Text> now = headingsFor(columns), maybe = headingsFor(unsure);
+    ImportOrder rows = order;
+    if (!columns.empty()) rows.resize(columns.size());
+    std::vector<KnownColumn> known;
+    for (const ImportRow &row : rows)
+        known.push_back({row, columns.empty() ? Text() : now[known.size()], true});
+    for (size_t i = 0; i < maybe.size(); ++i)
+        known.push_back({rows[i], Unsure + maybe[i], false});
+    for (KnownColumn &former : knownColumns(document, columns)) {
+        if (columns.empty() || former.field.empty() || former.heading[0] == Unsure ||
+            std::ranges::count(now, former.heading) > 0)
+            continue;
+        former.isLast = false;
+        known.push_back(std::move(former));
+    }
     FileSlot slot = document.lists(), list;
     if (!DBPutPtr(slot, at::ImportFields, list)) return engineFailure();
     Bytes key;
-    for (size_t row = 0; row < order.size(); ++row) {
+    for (const KnownColumn &column : known) {
         DBIncSerialNumber(key);
-        if (!DBPut(list, key, char(order[row].imports) + order[row].field)) return engineFailure();
-        if (row < columns.size() && !DBPut(list, key + at::imported::Heading, headingOf(columns[row])))
+        if (!DBPut(list, key, char(column.imports) + column.field) ||
+            (!column.heading.empty() &&
+             !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading)))
             return engineFailure();
     }
     return {};
@@ -190,13 +265,22 @@ bool mayBeNames(const std::vector<Column> &headings) {
 }
 
 bool areNames(Document &document, const std::vector<Column> &headings) {
-    const std::vector<Text> known = storedOrder(document).headings;
-    for (const std::vector<Text> &names : namesFor(headings))
-        for (size_t i = 0; i < headings.size(); ++i)
-            if (!headings[i].name.empty() && (!fieldKeyByName(document, names[i]).empty() ||
-                                              std::ranges::count(known, headingOf(headings[i])) > 0))
-                return true;
-    return false;
+    const auto names = namesFor(headings);
+    const std::vector<KnownColumn> known = knownColumns(document, headings);
+    const std::vector<Text> now = headingsFor(headings);
+    const auto isKnown = [&](const Text &heading) {
+        return std::ranges::count(known, heading, &KnownColumn::heading) > 0;
+    };
+    size_t filled = 0, unsure = 0;
+    for (size_t i = 0; i < headings.size(); ++i) {
+        if (headings[i].name.empty()) continue;
+        const auto isField = [&](const auto &each) { return !fieldKeyByName(document, each[i]).empty(); };
+        if (std::ranges::any_of(names, isField)) return true;
+        if (!lettersOf(headings[i].name).empty() && isKnown(now[i])) return true;
+        ++filled;
+        unsure += isKnown(Unsure + now[i]);
+    }
+    return filled > 0 && unsure == filled;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
@@ -211,7 +295,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
                      bool fromSolution, const Bytes &script) {
     switch (arrangement) {
     case Arrangement::MatchingNames:
-        return byNames(document, columns, fromSolution);
+        return completed(document, columns, fromSolution, {});
     case Arrangement::Creation:
         return everyField(document, fieldsInOrder(document), fromSolution);
     case Arrangement::Names:
@@ -224,19 +308,12 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     default:
         break;
     }
-    const ImportOrder last = importOrder(document, script);
-    const std::vector<Text> known = storedOrder(document).headings;
-    const bool isByPlace = !script.empty() || std::ranges::all_of(columns, &Text::empty, &Column::name);
-    ImportOrder kept;
-    for (const Column &column : columns) {
-        const size_t place = isByPlace ? kept.size() : placeOf(column, known);
-        ImportRow row = place < last.size() ? last[place] : ImportRow();
-        FieldDefinition definition;
-        if (!GetFieldDefinition(document, row.field, definition)) row = {};
-        row.imports &= isImportable(document, row.field, fromSolution);
-        kept.push_back(row);
-    }
-    return byNames(document, columns, fromSolution, kept);
+    ImportOrder last = lastOrder(document, columns, script);
+    // The first list without names
+    if (std::ranges::all_of(last, &Bytes::empty, &ImportRow::field) &&
+        std::ranges::all_of(columns, &Text::empty, &Column::name))
+        last = everyField(document, fieldsByName(document), fromSolution);
+    return completed(document, columns, fromSolution, last, !hasImportOrder(document, script));
 }
 
 std::vector<Target> targetsOf(Document &document, const ImportOrder &order,

@@ -129,10 +129,11 @@ TEST(Import, PairsColumnsByNameAndRemembersIt) {
     EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
     EXPECT_EQ(solution.document().recordCount(), 4);
     EXPECT_EQ(solution.answers.asked, std::vector<int>()) << "all came in";
-    const exchange::ImportOrder order = exchange::importOrder(solution.document());
-    ASSERT_EQ(order.size(), 4u);
-    EXPECT_TRUE(order[0].imports);
-    EXPECT_TRUE(order[2].field.empty());
+    const exchange::ImportOrder order =
+        exchange::lastOrder(solution.document(), {{"Altro"}, {"Nome"}, {"anni 2027"}});
+    ASSERT_EQ(order.size(), 3u);
+    EXPECT_TRUE(order[0].field.empty());
+    EXPECT_TRUE(order[2].imports);
 }
 
 exchange::ImportOrder orderOf(Document &document, const std::vector<const char *> &fields) {
@@ -147,11 +148,22 @@ TEST(Import, ColumnsGoWhereThoseOfTheirNamesWent) {
         std::vector<const char *> last, called;
         const char *names, *step, *fields;
     } cases[] = {
-        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Via,Eta,Cliente\n", "import", "/Anni/Nome/Nascita/"},
+        // Another program's list, as every month.
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Cliente,Eta,Via\n", "import", "Nome/Anni//Nascita/"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Via,ETA 2027,Cliente\n", "import", "/Anni/Nome/Nascita/"},
         {{"Nome", "Anni"}, {"Cliente", "Eta"}, "Anni,Cliente\n", "import", "Anni/Nome/Nascita/"},
+        {{"Nome", "Anni"}, {"Tel 1", "Tel 2"}, "Tel 2,Tel 3\n", "import", "Anni//Nascita/Nome/"},
+        {{"Nome", "Anni"}, {"Tel", "Tel"}, "Via,Tel,Tel\n", "import", "/Nome/Anni/Nascita/"},
+        {{"Nome", "Anni"},
+         {"Quota 2026", "Quota 2025"},
+         "Quota 2027,Quota 2026\n",
+         "import",
+         "Nome/Anni/Nascita/"},
         {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import", "Anni/Nome/Nascita/"},
-        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni/Nascita/"},
-        {{"Nome", ""}, {"Nome", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"}, // made since
+        {{"Nome", "Anni"}, {}, "Anni,Nome,Nascita\n", "import fields Nome Anni", "Nome/Anni//Nascita/"},
+        // A field between them was deleted, here or in both files.
+        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/Nascita/"},
+        {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"},
     };
     for (const auto &[last, called, names, step, fields] : cases) {
         Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
@@ -173,16 +185,54 @@ TEST(Import, ColumnsGoWhereThoseOfTheirNamesWent) {
     }
 }
 
+TEST(Import, AListThatWasPairedByHandStaysSoWhereACopyIsTakenByNames) {
+    Importing solution(std::string(People) + R"(
+script Subito
+  import without dialog
+file Copia.TB3
+field Nome text
+field Anni number
+table Nome | Anni
+  Bruni | 50
+)");
+    const std::string list = solution.put("a.mer", "Nome,Eta\nVerdi,41\n"),
+                      copy = solution.document().path().substr(0, solution.document().path().rfind('/')) +
+                             "/Copia.TB3";
+    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(path);
+        return solution.shown();
+    };
+    EXPECT_EQ(import(list, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
+                            press(Qt::Key_Up, Qt::ControlModifier), press(Qt::Key_Space)}),
+              "Verdi 41/");
+    for (int month = 0; month < 2; ++month) {
+        EXPECT_EQ(import(copy), "Bruni 50/");
+        EXPECT_EQ(import(list), "Verdi 41/");
+    }
+    EXPECT_EQ(import(solution.put("b.mer", "Nome\nNeri\n")), "Neri /");
+    solution.answers.files = {list};
+    User user({[] { click(1); }});
+    solution.run("Subito");
+    EXPECT_EQ(solution.shown(), "Verdi 41/");
+}
+
 // A price would come into the name.
 TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
     const struct {
         const char *name, *bytes;
         bool asks;
     } cases[] = {
-        {"a.mer", "Eta,Nato,Cliente\n42,,Neri\n", false},
-        {"a.mer", "Eta,Nato,Cliente,Via\n42,,Neri,x\n", true},
-        {"a.mer", "Cliente,Nato,Eta\nNeri,,42\n", true},
+        {"a.mer", "Eta 2026,Nato,Cliente\n42,,Neri\n", false},
+        {"a.mer", "Eta,Nato,Cliente 2027\n42,,Neri\n", false},
+        {"a.mer", "Eta 2026,Nato,Cliente,Via\n42,,Neri,x\n", true},
+        {"a.mer", "Eta 1,Nato,Cliente\n42,,Neri\n", true},
         {"a.csv", "42,,Neri\n", true},
+        {"a.mer", "Anni,Nascita,Nome\n42,,Neri\n", true},
+        {"a.mer", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
+        {"a.mer", "Eta 2026,Via,Nato,Cliente\n42,x,,Neri\n", true},
+        {"a.mer", "Codice,Sconto,Listino\nNeri,,42\n", true},
     };
     for (const auto &[name, bytes, asks] : cases) {
         SCOPED_TRACE(bytes);
@@ -190,7 +240,7 @@ TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
         {
             const auto down = [] { QTest::keyClick(item(16), Qt::Key_Down); };
             User user({down, down, [] { click(1); }}); // by the fields' names: Anni, Nascita, Nome
-            solution.import(solution.put("a.mer", "Eta,Nato,Cliente\n41,,Verdi\n"));
+            solution.import(solution.put("a.mer", "Eta 2026,Nato,Cliente\n41,,Verdi\n"));
         }
         ASSERT_EQ(solution.shown(), "Verdi 41/");
         const std::string path = solution.put(name, bytes);
@@ -216,6 +266,35 @@ TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
     }
 }
 
+// Their first row is a record like the others, but tells what moved.
+TEST(Import, AScriptAsksAboutOtherColumnsOfASheetToo) {
+    const struct {
+        const char *first, *second;
+        bool asks;
+    } cases[] = {
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Eta 2027,Nato,Cliente\n42,,Neri\n", true},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
+        {"Anni,Nascita,Nome\n41,,Verdi\n", "Nome,Nascita,Anni\nNeri,,42\n", true},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "42,,Neri\n", false},
+        {",,Verdi\n,,Bruni\n", ",,Neri\n,,Russo\n", false},
+    };
+    for (const auto &[first, second, asks] : cases) {
+        SCOPED_TRACE(std::string(first) + second);
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        {
+            User user({[] { click(1); }});
+            solution.import(solution.put("a.csv", first));
+        }
+        const int before = solution.document().recordCount();
+        solution.answers.files = {solution.put("a.csv", second)};
+        std::vector<std::function<void()>> acts;
+        if (asks) acts.push_back([] { click(2); });
+        User user(acts);
+        solution.run("Subito");
+        EXPECT_EQ(solution.document().recordCount() == before, asks);
+    }
+}
+
 TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
     const struct {
         const char *steps;
@@ -238,7 +317,7 @@ TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
         const exchange::ImportOrder order = orderOf(document, {"Nome", "Anni"});
         Action action;
         ASSERT_FALSE(exchange::writeImportSettings(document, settings));
-        ASSERT_FALSE(exchange::writeImportOrder(document, order));
+        ASSERT_FALSE(exchange::writeImportOrder(document, order, {{}, {}}));
         ASSERT_FALSE(action.commit());
         const std::string path = document.path().substr(0, document.path().rfind('/')) + "/a.csv";
         QFile file(QString::fromStdString(path));
@@ -259,8 +338,7 @@ TEST(Import, WhatAScriptNamesIsForItsStepsAlone) {
         }
         EXPECT_EQ(begins, offered);
         EXPECT_EQ(solution.shown(), shown);
-        EXPECT_EQ(exchange::importOrder(document).at(0), order[0]);
-        EXPECT_EQ(exchange::importOrder(document).at(1), order[1]);
+        EXPECT_EQ(exchange::lastOrder(document, {{}, {}}), order);
         EXPECT_EQ(exchange::importSettings(document), settings);
     }
 }
@@ -279,9 +357,43 @@ script Importa
     User user({press(Qt::Key_Home), press(Qt::Key_Down, Qt::ControlModifier), [] { click(1); }});
     solution.run("Importa");
     EXPECT_EQ(solution.shown(), "7 /");
-    exchange::ImportOrder order = exchange::importOrder(solution.document());
-    order.resize(2);
-    EXPECT_EQ(order, orderOf(solution.document(), {"Nome", "Anni"}));
+    EXPECT_EQ(exchange::lastOrder(solution.document(), {{}, {}}),
+              orderOf(solution.document(), {"Nome", "Anni"}));
+}
+
+// Two lists in turn, one with names and one without.
+TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    const std::string named = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
+                      nameless = solution.put("b.csv", "Neri,1/2/1980\n");
+    const auto mark = press(Qt::Key_Space), last = press(Qt::Key_End),
+               up = press(Qt::Key_Up, Qt::ControlModifier);
+    const auto import = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+        std::string begins;
+        acts.insert(acts.begin(), [&] { begins = rows(4); });
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(path);
+        return begins;
+    };
+    EXPECT_EQ(import(solution.put("c.csv", "41\n")), "Anni/Nascita/Nome/");
+    EXPECT_EQ(import(solution.put("c.mer", "Nome\nVerdi\n")), "Nome/Anni/Nascita/");
+    EXPECT_EQ(import(nameless, {last, up, up, up, mark, last, up, up, mark}), "Anni//Nascita/Nome/");
+    for (int week = 0; week < 2; ++week) {
+        EXPECT_EQ(import(named), "Nome/Anni/Nascita/");
+        EXPECT_EQ(solution.shown(), "Verdi 41/");
+        EXPECT_EQ(import(nameless), "Nome/Nascita/Anni/");
+        EXPECT_EQ(solution.shown(), "Neri /");
+    }
+    EXPECT_EQ(import(named, {[] { click(8); }}), "Nome/Anni/Nascita/"); // replaces records
+    const int before = solution.document().recordCount();
+    solution.answers.files = {nameless};
+    User user({[&] {
+        EXPECT_EQ(rows(4), "Nome/Nascita/Anni/");
+        click(1);
+    }});
+    solution.run("Subito");
+    EXPECT_EQ(solution.document().recordCount(), before + 1) << "that list's are added";
 }
 
 TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
@@ -306,16 +418,149 @@ TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
     EXPECT_EQ(paired(), "Anni/Nascita////Nota/");
 }
 
+std::vector<exchange::Column> columnsOf(const char *names) {
+    std::vector<exchange::Column> columns;
+    for (const QString &name : QString(names).split(','))
+        columns.push_back({.name = toText(name)});
+    return columns;
+}
+// "-Nome" is not marked.
+exchange::ImportOrder rowsOf(Document &document, const char *fields) {
+    exchange::ImportOrder rows;
+    for (const exchange::Column &field : columnsOf(fields)) {
+        const bool isMarked = !field.name.empty() && field.name[0] != '-';
+        rows.push_back({fieldKeyByName(document, field.name.substr(!isMarked)), isMarked});
+    }
+    return rows;
+}
+
+TEST(Import, WhatIsNewInTheNextListTakesItsField) {
+    const struct {
+        const char *last, *paired, *made; // the field that was made since
+        const char *now, *fields;
+    } cases[] = {
+        {"Nome", "Nome", "", "Nome,Anni", "Nome,Anni"},
+        {"Nome,Anni", "Nome,-Anni", "", "Nome,Anni,Nascita", "Nome,-Anni,Nascita"},
+        {"Nome,Anni", "Nome,-Anni", "", "Nome,Via,Anni", "Nome,-,-Anni"},
+        {"Nome,Via", "Nome,-", "Via", "Nome,Via", "Nome,Via"},
+        {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
+        {"Nome,2026", "Nome,Anni", "", "Nome,2027", "Nome,Anni"},
+    };
+    for (const auto &[last, paired, made, now, fields] : cases) {
+        SCOPED_TRACE(std::string(last) + " then " + now);
+        Importing solution;
+        Document &document = solution.document();
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
+        ASSERT_FALSE(action.commit());
+        upkeep::FieldEntry entry;
+        entry.name = made;
+        entry.definition.storageKind = FieldDefinition::Data;
+        entry.definition.dataType = TextType;
+        EXPECT_EQ(bool(upkeep::changeFields(document, {{{}, entry}})), *made != 0);
+
+        exchange::ImportOrder order =
+            exchange::arranged(document, columnsOf(now), exchange::Arrangement::LastOrder, false);
+        order.resize(columnsOf(now).size());
+        EXPECT_EQ(order, rowsOf(document, fields));
+    }
+}
+
+// These kept the letters of headings, or of the first record, and "-" for fields behind the last column.
+TEST(Import, WhatAFormerVersionHasPairedHolds) {
+    const struct {
+        const char *letters, *paired, *now, *fields;
+        bool isLast;
+    } cases[] = {
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel. 1", "Nome,Anni", true},
+        {"cliente,,-", "Nome,Anni,-Nascita", "Cliente,2027", "Nome,Anni", true},
+        {"verdi,,-", "Nome,-Anni,-Nascita", ",", "Nome,-Anni", true}, // a list without names
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Via", "Nome,-", false},
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Tel,Via,Cliente", "Anni,-,Nome", false},
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente", "Nome", false},
+    };
+    for (const auto &[letters, paired, now, fields, isLast] : cases) {
+        SCOPED_TRACE(std::string(letters) + " then " + now);
+        Importing solution;
+        Document &document = solution.document();
+        {
+            Action action;
+            FileSlot slot = document.lists(), list;
+            ASSERT_TRUE(DBPutPtr(slot, at::ImportFields, list));
+            const std::vector<exchange::Column> stored = columnsOf(letters);
+            Bytes key;
+            for (const exchange::ImportRow &row : rowsOf(document, paired)) {
+                DBIncSerialNumber(key);
+                DBPut(list, key, char(row.imports) + row.field);
+                DBPut(list, key + at::imported::Letters,
+                      NormalizeNameKey(stored[size_t(key.back() - 1)].name));
+            }
+            ASSERT_FALSE(action.commit());
+        }
+        for (const char *other : {"", "Codice,Sconto"}) { // a list that comes between
+            const std::vector<exchange::Column> columns = columnsOf(now);
+            EXPECT_EQ(exchange::lastOrder(document, columns), rowsOf(document, fields)) << other;
+            EXPECT_EQ(exchange::isLastList(document, columns), isLast && !*other);
+            Action action;
+            if (!*other) exchange::writeImportOrder(document, rowsOf(document, fields), columns);
+            exchange::writeImportOrder(document, {{}, {}}, columnsOf("Codice,Sconto"));
+            ASSERT_FALSE(action.commit());
+        }
+    }
+}
+
 // The first record may be the same each time, and is no names.
-TEST(Import, AFieldStaysBesideANewColumnWithoutAName) {
+TEST(Import, ColumnsWithoutNamesKeepTheirPlacesWhenThereAreMore) {
     Importing solution;
-    for (const char *list : {"41\t1/2/1980\n", "41\t1/2/1980\tVerdi\n"}) {
-        User user({[] {
-            EXPECT_EQ(rows(4), "Anni/Nascita/Nome/");
+    for (const auto &[list, fields] : {std::pair("41\t1/2/1980\n", "Anni/Nascita/Nome/"),
+                                       std::pair("41\t1/2/1980\tVerdi\n", "Anni/Nascita//Nome/")}) {
+        User user({[fields] {
+            EXPECT_EQ(rows(4), fields);
             click(1);
         }});
         solution.import(solution.put("a.tab", list));
     }
+}
+
+TEST(Import, AShorterListBringsNothingBackThatWasLeftOut) {
+    const struct {
+        int radio; // adds or replaces
+        const char *whole, *shorter;
+    } cases[] = {{7, "Verdi /", "Neri /"}, {8, "Verdi 30/Bianchi 20/", "Neri 30/Bianchi 20/"}};
+    for (const auto &[radio, shown, shownOfShorter] : cases) {
+        Importing solution;
+        const std::string whole = solution.put("a.mer", "Nome,Anni\nVerdi,41\n"),
+                          shorter = solution.put("b.mer", "Nome\nNeri\n");
+        const auto take = [&](const std::string &path, std::vector<std::function<void()>> acts = {}) {
+            acts.push_back([radio = radio] { click(radio); });
+            acts.push_back([] { click(1); });
+            User user(acts);
+            solution.import(path);
+            return solution.shown();
+        };
+        EXPECT_EQ(take(whole, {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Space)}), shown);
+        EXPECT_EQ(take(shorter), shownOfShorter);
+        EXPECT_EQ(take(whole), shown);
+    }
+}
+
+// A year alone is no name.
+TEST(Import, AShorterListTakesNoColumnFromTheNextOne) {
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    const auto replace = [&](const char *list, std::vector<std::function<void()>> acts) {
+        acts.push_back([] { click(8); });
+        acts.push_back([] { click(1); });
+        User user(acts);
+        solution.import(solution.put("a.mer", list));
+    };
+    replace("Nome,2026\nVerdi,41\nNeri,42\n", {press(Qt::Key_Home), press(Qt::Key_Down), press(Qt::Key_Down),
+                                               press(Qt::Key_Space), press(Qt::Key_Up, Qt::ControlModifier)});
+    EXPECT_EQ(solution.shown(), "Verdi 41/Neri 42/");
+    replace("Nome\nBruni\nRusso\n", {});
+    solution.answers.files = {solution.put("a.mer", "Nome,2027\nVerdi,51\nNeri,52\n")};
+    User user({[] { click(8); }, [] { click(1); }});
+    solution.run("Subito");
+    EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
 }
 
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
@@ -400,18 +645,20 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         const char *second, *shown;
         bool asks = false, adds = false;
     } cases[] = {
-        {"Eta;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1, "Eta;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n",
-         "Rossi 32/Bianchi 22/"},
+        {"Eta 2026;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1,
+         "Eta 2027;Nato;Cliente\n32;;Rossi\n22;;Bianchi\n", "Rossi 32/Bianchi 22/"},
         {"Eta;Nato;Cliente\n31;;Rossi\n21;;Bianchi\n", 1, "Eta;Nato;Socio\n32;;Rossi\n22;;Bianchi\n",
          "Rossi 31/Bianchi 21/", true},
         {"Nome;Anni\nRossi;31\nBianchi;21\n", 1, "Nome;Anni\nRossi;32\nBianchi;22\n", "Rossi 32/Bianchi 22/"},
-        {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"},
+        {"n;m;Rossi\nn;m;Bianchi\n", 2, "n;m;Rossi\nn;m;Verdi\n", "Rossi 30/Verdi 20/"}, // asked again
         {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
+        {"Nome;Via\nVerdi;x\nNeri;y\n", 1, "Nome;Via;Anni\nVerdi;x;42\nNeri;y;43\n", "Verdi 30/Neri 20/",
+         true},
     };
     for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
-        solution.answers.choices = {answer};
+        solution.answers.choices = {answer, answer, answer};
         {
             User user({[adds] { click(adds ? 7 : 8); }, [] { click(1); }});
             solution.import(solution.put("a.csv", first));
@@ -423,6 +670,30 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
+    }
+}
+
+// Nobody would see what it overwrites.
+TEST(Import, AScriptFillsNoFieldThatWasMadeSince) {
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    Document &document = solution.document();
+    const std::string list = solution.put("a.csv", "Nome;Nota\nVerdi;x\nNeri;y\n");
+    {
+        User user({[] { click(8); }, [] { click(1); }});
+        solution.import(list);
+    }
+    upkeep::FieldEntry entry;
+    entry.name = "Nota";
+    entry.definition.storageKind = FieldDefinition::Data;
+    entry.definition.dataType = TextType;
+    ASSERT_TRUE(upkeep::changeFields(document, {{{}, entry}}));
+    for (const char *note : {"", "x"}) { // once a person has looked on
+        solution.answers.files = {list};
+        solution.run("Subito");
+        EXPECT_EQ(solution.shown(), "Verdi 30/Neri 20/");
+        EXPECT_EQ(solution.value("Nota"), note);
+        User user({[] { click(8); }, [] { click(1); }});
+        solution.import(list);
     }
 }
 
@@ -518,6 +789,34 @@ TEST(Import, CancelledChangesNothing) {
     EXPECT_EQ(solution.failure.code, 1);
     solution.import(solution.document().path()); // itself
     EXPECT_EQ(solution.failure.code, 300);
+}
+
+// Somebody has seen in the dialog what is wrong.
+TEST(Import, AListThatIsCorrectedMeanwhileComesInAsItIsThen) {
+    const struct {
+        const char *corrected, *shown;
+        bool hasOtherColumns;
+    } cases[] = {{"Nome,Anni\nVerdi,42\nNeri,43\n", "Verdi 42/Neri 43/", false},
+                 {"Anni,Nome\n42,Verdi\n", "Verdi 42/", true}};
+    for (const auto &[corrected, shown, hasOtherColumns] : cases) {
+        Importing solution;
+        const std::string path = solution.put("a.mer", "Nome,Anni\nVerdi,41\nNeri,42\n");
+        std::vector<std::function<void()>> acts{[&, corrected = corrected] {
+            solution.put("a.mer", corrected);
+            QFile file(QString::fromStdString(path));
+            ASSERT_TRUE(file.open(QFile::ReadWrite));
+            file.setFileTime(QDateTime::currentDateTime().addSecs(2), QFile::FileModificationTime);
+            click(1);
+        }};
+        if (hasOtherColumns)
+            acts.push_back([] {
+                EXPECT_EQ(rows(4), "Anni/Nome/Nascita/");
+                click(1);
+            });
+        User user(acts);
+        solution.import(path);
+        EXPECT_EQ(solution.shown(), shown);
+    }
 }
 
 TEST(Import, EndsWhereItsFileCannotBeReadAnyMore) {

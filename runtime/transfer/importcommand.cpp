@@ -111,8 +111,7 @@ private:
         const bool isKnown = m_settings.byNames || exchange::hasImportOrder(m_document, m_script) ||
                              exchange::isLastList(m_document, m_source.columns());
         if (!m_asks && !isKnown) {
-            if (m_call.options & Step::HasFile && dialogs::doesScriptHearErrors())
-                return Fail::NothingToImport;
+            if (isUnattended()) return Fail::NothingToImport;
             ask();
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
@@ -121,8 +120,9 @@ private:
         // Only a person sees whether a first row is names indeed.
         const bool isNamed = m_asks ? m_source.isNamed : m_source.hasNames();
         const exchange::Arrangement first = !m_settings.byNames ? LastOrder : isNamed ? MatchingNames : Names;
+        // What nobody looks at is paired as it was: columns that had no field get none.
         m_order = first == LastOrder
-                      ? exchange::importOrder(m_document, m_script)
+                      ? exchange::lastOrder(m_document, m_source.columns(), m_script)
                       : exchange::arranged(m_document, columns(), first, m_source.isSolution());
         exchange::Arrangement taken = first;
         if (m_asks && !askImportOrder(m_document, m_source, m_script, taken, m_settings, m_order))
@@ -134,24 +134,28 @@ private:
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         if (Failure failure = remember()) return failure; // also for who cancels what is asked now
-        if (!leaveOutNames() || !agreesToLosses() || (m_asks && !askOptions())) return Fail::Stopped;
-        return {};
+        if (Failure failure = leaveOutNames()) return failure;
+        return agreesToLosses() && (!m_asks || askOptions()) ? Failure() : Fail::Stopped;
+    }
+
+    // One that names its file may run at night.
+    bool isUnattended() const {
+        return !m_asks && m_call.options & Step::HasFile && dialogs::doesScriptHearErrors();
     }
 
     // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
     // more is taken for names there. What a script pairs itself it may count on, as it is.
-    bool leaveOutNames() {
+    Failure leaveOutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
         const bool mayBeNames =
             m_source.isNamed || (m_settings.replaces && exchange::mayBeNames(m_source.headings));
-        if (m_source.hasNames() || !mayBeNames) return true;
-        if (!m_asks) {
-            m_leavesOutFirst = m_source.isNamed && m_script.empty(); // they are as they were then
-            return true;
-        }
-        const int answer = questions().choose(NamesFirst);
+        if (m_source.hasNames() || !mayBeNames || (!m_asks && !m_script.empty())) return {};
+        const bool areAsThen = !m_asks && m_source.isNamed;
+        if (!areAsThen && isUnattended()) return Fail::NothingToImport;
+        const int answer = areAsThen ? LeaveOut : questions().choose(NamesFirst);
         m_source.isNamed = m_leavesOutFirst = answer == LeaveOut;
-        return answer == LeaveOut || answer == IsRecord;
+        if (answer == IsRecord) m_source.headings = columns();
+        return answer == LeaveOut || answer == IsRecord ? Failure() : Fail::Stopped;
     }
 
     bool tells() const { return m_asks || !dialogs::doesScriptHearErrors(); }
@@ -207,7 +211,10 @@ private:
         m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
-        if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.columns()))
+        const bool isUnsure = !m_source.isNamed && exchange::mayBeNames(m_source.headings);
+        if (Failure failure =
+                exchange::writeImportOrder(m_document, m_order, m_source.columns(),
+                                           isUnsure ? m_source.headings : std::vector<exchange::Column>()))
             return failure;
         return action.commit();
     }

@@ -206,7 +206,9 @@ private:
         m_dialog.setChoices(ArrangementMenu, arrangements(), int(arrangement));
         m_order =
             exchange::arranged(m_document, m_source.columns(), arrangement, m_source.isSolution(), m_script);
-        if (m_source.isSolution() && m_script.empty() && m_document.recordCount() > 0) keepGlobals();
+        if (arrangement == Arrangement::MatchingNames ||
+            (arrangement == Arrangement::LastOrder && m_script.empty()))
+            keepGlobals();
         m_order.resize(std::max(m_order.size(), columns().size()));
         std::vector<Row> rows;
         for (const exchange::ImportRow &row : m_order) {
@@ -223,16 +225,27 @@ private:
         show(m_shown);
     }
 
-    // Who takes the records of a copy has settings of their own.
+    // Who takes records has settings of their own, unless that list has brought them before. A copy may have
+    // done so when there were none here.
     void keepGlobals() {
+        exchange::ImportOrder last = exchange::lastOrder(m_document, m_source.columns(), m_script);
+        if (m_source.isSolution()) last.clear();
         const RecordCursor cursor(m_document, AllRecords);
-        for (exchange::ImportRow &row : m_order) {
+        std::vector<exchange::ImportRow *> kept;
+        bool bringsRecords = false;
+        for (size_t at = 0; at < m_order.size(); ++at) {
+            exchange::ImportRow &row = m_order[at];
             FieldDefinition field;
-            if (GetFieldDefinition(m_document, row.field, field) &&
-                field.storageKind == FieldDefinition::Global &&
-                !getValue(cursor, {{}, row.field}).valueOr({}).isEmpty())
-                row.imports = false;
+            if (!row.imports || !GetFieldDefinition(m_document, row.field, field)) continue;
+            bringsRecords |= field.storageKind != FieldDefinition::Global;
+            if (at < last.size() && row == last[at]) continue;
+            for (int i = 1; field.storageKind == FieldDefinition::Global && i <= field.repetitions; ++i)
+                if (const auto value = getValue(cursor, {{}, row.field, i}); value && !value->isEmpty())
+                    kept.push_back(&row);
         }
+        if (m_document.recordCount() == 0 || !bringsRecords) return;
+        for (exchange::ImportRow *row : kept)
+            row->imports = false;
     }
 
     std::vector<Dialog::Choice> arrangements() const {

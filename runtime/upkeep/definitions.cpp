@@ -146,9 +146,6 @@ Failure tellLayouts(Document &document, const Changed &change) {
 Failure follow(Document &document, Changed &change) {
     if (Failure failure = tellLayouts(document, change)) return failure;
     if (!change.after) return removeFromSettings(document, change.field, nullptr);
-    if (!change.before) {
-        if (Failure failure = addToSettings(document, change.field)) return failure;
-    }
     const FieldDefinition &after = change.after->definition;
     const bool hidden = after.dataType == ContainerType || after.storageKind == FieldDefinition::Summary;
     if (change.before && hidden && changesStructure(change)) {

@@ -148,12 +148,7 @@ TEST(Definitions, StoredImportsFollowTheFields) {
     DBPut(slot, list + Bytes("\1\1"), '\1' + b);
     DBPut(slot, list + Bytes("\1\2"), '\1' + a);
     ASSERT_FALSE(action.commit());
-    FieldEntry entry;
-    entry.name = "C";
-    entry.definition.storageKind = FieldDefinition::Data;
-    entry.definition.dataType = TextType;
-    const auto keys = changeFields(*made.document, {{b, {}}, {{}, entry}});
-    ASSERT_TRUE(keys);
+    ASSERT_TRUE(changeFields(*made.document, {{b, {}}}));
     std::vector<Bytes> stored;
     slot = made.document->read();
     FileSlot entries;
@@ -161,8 +156,7 @@ TEST(Definitions, StoredImportsFollowTheFields) {
     Text datum;
     for (Bytes key; DBNext(entries, key, datum);)
         stored.push_back(datum);
-    EXPECT_EQ(stored, (std::vector<Bytes>{Bytes(1, '\0'), '\1' + a, '\1' + (*keys)[1]}))
-        << "each takes the column that it took before";
+    EXPECT_EQ(stored, (std::vector<Bytes>{Bytes(1, '\0'), '\1' + a})) << "each takes its former column";
 }
 
 TEST(Definitions, WhatIsNeededStays) {

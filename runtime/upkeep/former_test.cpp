@@ -388,7 +388,8 @@ TEST_F(FormerFiles, KeepTheirSettings) {
     EXPECT_EQ(in.type, "COMS");
     EXPECT_TRUE(in.replaces && in.splits);
     EXPECT_EQ(exchange::exportSettings(*document).type, "SYLK");
-    EXPECT_EQ(exchange::importOrder(*document), (exchange::ImportOrder{{stato, true}, {nome, false}}));
+    EXPECT_EQ(exchange::lastOrder(*document, {{}, {}}),
+              (exchange::ImportOrder{{stato, true}, {nome, false}}));
     ASSERT_EQ(exchange::exportOrder(*document).fields.size(), 1u);
     EXPECT_EQ(exchange::exportOrder(*document).fields[0].field.field, stato);
     const pages::Setup setup = pages::setupOf(*document);

@@ -112,30 +112,10 @@ private:
     bool m_changed = false;
 };
 
-// Only lists that somebody has stored: the others are made of all fields when they are needed.
-bool addToImport(FileSlot &slot, const Bytes &root, const Bytes &field, bool imports) {
-    FileSlot list;
-    Bytes last;
-    if (!DBFindPtr(slot, root + at::ImportFields, list)) return true;
-    for (Bytes key; DBNextKey(list, key);)
-        last = key;
-    if (last.empty()) return true;
-    DBIncSerialNumber(last);
-    return DBPut(list, last, char(imports) + field);
-}
-
 } // namespace
 
 Failure eachKept(Document &document, const Bytes &home, const EachKept &use) {
     return Kept(document, home, use).run();
-}
-
-Failure addToSettings(Document &document, const Bytes &field) {
-    FileSlot slot = document.write();
-    if (!addToImport(slot, {}, field, true)) return engineFailure();
-    for (const ScriptName &script : scriptNames(document))
-        if (!addToImport(slot, at::Scripts + script.key, field, false)) return engineFailure();
-    return {};
 }
 
 Failure removeFromSettings(Document &document, const Bytes &field, const FieldDefinition *now) {

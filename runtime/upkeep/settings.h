@@ -23,9 +23,6 @@ Failure eachKept(Document &document, const Bytes &home, const EachKept &use);
 // Those of the person and of plug-ins. The others are the scripts'.
 inline const Bytes OwnSettings[] = {{}, at::PluginSettings};
 
-// A new field joins the stored lists of fields to import; in those of scripts it waits to be chosen.
-Failure addToSettings(Document &document, const Bytes &field);
-
 // Takes out what names a field that is gone, or that cannot be there as it is now.
 Failure removeFromSettings(Document &document, const Bytes &field, const FieldDefinition *now);
 
