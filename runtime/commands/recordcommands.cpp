@@ -2,6 +2,7 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/replace.h"
 #include "runtime/commands/requests.h"
+#include "runtime/fields/rows.h"
 
 namespace commands {
 namespace {
@@ -147,7 +148,7 @@ Failure deleteRow(CommandCall &call, const InUse &used) {
     if (!isEmpty && !mayDelete(*row.document())) return Fail::NoAccess;
     if (!isEmpty && call.ask && !agrees(window, AskRelated)) return Fail::Stopped;
     if (!ActiveEdit::leaveFor(row)) return Fail::Stopped;
-    forgetRow();
+    leaveRow(row);
     // One that was new may be gone already; one that is another master's by now is meant all the same.
     const bool isThere = row.document() && RecordCursor(*row.document(), AllRecords).goTo(row.record());
     const Failure failure = isThere ? inAction([&] { return deleteRecord(row); }) : Failure();
@@ -287,7 +288,8 @@ Failure lookUp(CommandCall &call) {
     const Text asked = std::to_string(recordsOf(*run) + begins);
     if (call.ask && !agrees(window, AskLookup, {name, {}, asked})) return Fail::Stopped;
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
-    const InUse used = inUse(window);
+    const RecordCursor record = *ActiveEdit::record();
+    const std::function<void()> toRow = keepRow();
     if (!ActiveEdit::leave()) return Fail::Stopped;
     run = runOver(window.document(), shown);
     if (!run) return run.failure();
@@ -298,7 +300,8 @@ Failure lookUp(CommandCall &call) {
     window.refresh();
     if (failure.code == Fail::Stopped && changed > 0)
         questions().choose(LookupStopped, {std::to_string(changed)});
-    ActiveEdit::enterFor(window, place, used.target());
+    ActiveEdit::enterFor(window, place, record);
+    toRow();
     return failure;
 }
 

@@ -2,6 +2,7 @@
 #include "runtime/commands/commands.h"
 #include "runtime/commands/formuladialog.h"
 #include "runtime/commands/replace.h"
+#include "runtime/fields/rows.h"
 #include "runtime/records/serials.h"
 
 #include <set>
@@ -183,13 +184,16 @@ Failure replaceCommand(CommandCall &call) {
     if (!target) return target.failure();
     if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
     const InUse used = inUse(*call.window);
-    if (used.target().record().empty()) return Fail::NoRecord;
+    const RecordCursor record = *ActiveEdit::record();
+    if (record.record().empty()) return Fail::NoRecord;
     const EditRecord *text = ActiveEdit::text();
     const Text before = text ? text->QTEGetText() : Text();
     const std::pair<int, int> selection = text ? text->QTEGetSelRange() : std::pair(0, 0);
+    const std::function<void()> toRow = keepRow();
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = replaceIn(call, *target, used.record);
-    ActiveEdit::enterFor(*call.window, place, used.target());
+    ActiveEdit::enterFor(*call.window, place, record);
+    toRow();
     // Who types on after "Cancel" does so where he was.
     if (EditRecord *now = ActiveEdit::text();
         now && failure.code == Fail::Stopped && now->QTEGetText() == before)
@@ -202,7 +206,7 @@ Failure replaceCommand(CommandCall &call) {
 bool canReplace(const CommandCall &call) {
     if (call.step != 0) return true;
     const Answer<Target> target = ActiveEdit::isWritable() ? targetOf(*call.window) : Answer<Target>();
-    return target && target->isStandard() && !inUse(*call.window).target().record().empty();
+    return target && target->isStandard() && !ActiveEdit::record()->record().empty();
 }
 
 } // namespace

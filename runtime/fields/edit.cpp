@@ -226,7 +226,7 @@ Failure reach(FieldHost &host, const Bytes &relationship, int portal, int row) {
         }
         keepRowsOf(host, portal);
     }
-    if (portal < 0) releaseRows(host.cursor());
+    if (portal < 0 && inUse(host).portal < 0) releaseRows(host.cursor()); // a script stays in its row
     if (keep == 2) e.record() = *wanted; // the same record, but it may have been reached beside the portal
     if (!related || keep == 2) return {};
     e.records.push_back({std::move(*wanted)});
@@ -398,7 +398,8 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
     if (isNewRow(record))
         if (const Failure failure = beginEdit(record)) return failure;
     if (const Failure failure = setValue(record, field, value, check)) return failure;
-    return isNewRecord(record) ? saveEdit(record) : Failure();
+    if (isNewRecord(record)) return saveEdit(record);
+    return isScriptRunning() ? saveMatch(record) : Failure();
 }
 
 void keepBegun(const RecordCursor &record) {
@@ -499,8 +500,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
     if (host.access() == NoAccess) return false;
     Edit &e = edit();
     if (e.host == &host && e.kind != Edit::Nothing && e.kind != Edit::Row && e.place == place) {
-        forgetRow();
-        ++e.entries;
+        rowEntered();
         e.isByStep = dialogs::isStepRunning();
         if (press) click(*press);
         return true;
@@ -530,8 +530,6 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
         return false;
     }
     const bool related = e.records.size() > 1;
-    forgetRow();
-    ++e.entries;
     e.isByStep = dialogs::isStepRunning();
     e.place = place;
     e.field = {related ? Bytes() : object.relationship, object.field, place.repetition};
@@ -542,6 +540,7 @@ bool ActiveEdit::enter(FieldHost &host, const FieldPlace &place, const MousePres
         (e.definition.options & NotModifiable || host.access() != FullAccess) && !host.findMode();
     e.writable = !isProtected && !mayChange(e.record(), e.field);
     e.kind = kindOf(object, e.definition);
+    rowEntered();
     if (object.portal >= 0) host.showRow(object.portal, place.row);
     // What is clicked stays below the mouse until that is up.
     if (!press) scrollToField();
@@ -566,18 +565,19 @@ bool ActiveEdit::enterRow(FieldHost &host, int portal, int row) {
         return failure.code == Fail::NoRecord && leave();
     Edit &e = edit();
     if (e.record().record().empty()) return leave(); // the empty row below the last one
-    forgetRow();
-    ++e.entries;
     e.kind = Edit::Row;
     e.place = {portal, row, 1};
+    rowEntered();
     host.showRow(portal, row);
     host.redraw(host.area());
     return true;
 }
 
 bool ActiveEdit::leave(Leave how) {
-    if (how == Leave::Record) leaveKeptRow();
-    if (!isActive()) return true;
+    if (!isActive()) {
+        if (how == Leave::Record) leaveRow();
+        return true;
+    }
     closeList();
     if (!storeTyped()) return false;
     if (how == Leave::Stay) return true;
@@ -591,6 +591,7 @@ bool ActiveEdit::leave(Leave how) {
         return false;
     }
     forget();
+    leaveRow();
     // What a person has finished outlasts even a program that is killed. Scripts have no time for it.
     if (!isScriptRunning() && !DBFlushBuffers()) dialogs::tellUnsaved();
     return true;

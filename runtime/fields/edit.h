@@ -125,7 +125,7 @@ bool storeTyped(bool endsUndo = true);
 // committed, keepBegun() makes it the one in edit.
 bool isNewRow(const RecordCursor &record);
 int numberOfRow(const RecordCursor &row); // 0: it is none of the portal's
-void leaveKeptRow();                      // one that no button has brought into use
+void rowEntered(); // behind each way into a field or a row: a script is in that row from now on
 Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldValue &value,
                     const Check &check = {});
 void keepBegun(const RecordCursor &record);

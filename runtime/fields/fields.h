@@ -230,7 +230,6 @@ struct InUse {
     int portal = -1, number = 0;          // the row's place; -1, 0: none
     bool isWhole = false;                 // it is the row itself, not a field in it
 
-    const RecordCursor &target() const { return row ? *row : record; }
     bool isRowOf(const Bytes &relationship) const { return row && row->relationship() == relationship; }
 };
 InUse inUse(FieldHost &host);
@@ -248,8 +247,8 @@ Bytes recordInRow(FieldHost &host, const RecordCursor &master, int portal, int r
 // it. False: that was refused, or has brought another record to the row than the one that was seen there.
 // Where rows have gone, `row` follows the empty one up.
 bool storeBeforeRow(FieldHost &host, const RecordCursor &master, int portal, int &row);
-// A button in a row was pressed: the row is in use until something else is entered, or forgetRow(). One that
-// was just typed is begun first. False: there is no record.
+// A button in a row was pressed: the row is in use until forgetRow(), unless a step enters another one. One
+// that was just typed is begun first. False: there is no record.
 bool useRow(FieldHost &host, int portal, int row);
 void forgetRow();
 // The rows that can be entered: those with records, and an empty one where a new record may be made.

@@ -7,31 +7,43 @@
 namespace fields {
 namespace {
 
-struct Pressed { // the row whose button does its work, or that a script goes on in
-    FieldHost *host = nullptr;
+struct Row { // of a portal
     Bytes layout;
-    int portal = -1;
-    RecordCursor row;
+    int portal = -1; // -1: it is none
+    RecordCursor record;
     bool isWhole = true;
-    bool wasEntered = false; // no button has brought it
-    int field = -1;          // that was entered
+    int field = -1, begun = 0; // of the empty one: where its record begins, and edit().begun before that
 
-    bool isStillIn(FieldHost &other) const {
-        return host == &other && row.document() && row.master()->record() == other.cursor().record() &&
-               layout == other.layout().key;
-    }
-    void followBegun() { // where it was the empty one
+    explicit operator bool() const { return portal >= 0; }
+    const RecordCursor &master() const { return *record.master(); }
+
+    // Whether the window shows it. Its record may have begun since, or its file been closed.
+    bool isIn(FieldHost &host) {
+        if (!*this || layout != host.layout().key || master().record() != host.cursor().record() ||
+            master().document() != host.cursor().document())
+            return false;
         const RecordCursor &last = edit().lastBegun;
-        if (isNewRow(row) && last.document() == row.document() && last.list() == row.list()) row = last;
+        if (isNewRow(record) && edit().begun != begun && last.list() == record.list()) record = last;
+        if (record.document()) return true;
+        const Bytes key = record.record();
+        if (Answer<RecordCursor> again = RecordCursor::inPortal(master(), record.relationship(), 0)) {
+            record = *again;
+            record.place(key);
+        }
+        return bool(record.document());
     }
-    void reachAgain() { // where its file was closed
-        if (row.document()) return;
-        Answer<RecordCursor> again = RecordCursor::inPortal(*row.master(), row.relationship(), 0);
-        if (!again) return;
-        again->place(row.record());
-        row = *again;
+    // A person has chosen the other one meanwhile.
+    bool givesWayTo(const Row &other) const {
+        if (!*this || !other) return bool(other);
+        return other.master().document() == master().document() &&
+               (other.portal == portal || other.master().record() != master().record());
     }
-} pressed;
+};
+
+struct {
+    Row button;  // whose button does its work: a script is there whenever it is in no other row
+    Row entered; // by a script, until it leaves the record
+} rows;
 
 Answer<RecordCursor> rowOf(FieldHost &host, const RecordCursor &master, int portal, int row) {
     return RecordCursor::inPortal(master, host.layout().objects[size_t(portal)].relationship, row);
@@ -42,11 +54,10 @@ int enteredPortal() {
     return ActiveEdit::row() == 0 ? -1 : ActiveEdit::isRow() ? e.place.object : e.object().portal;
 }
 
-Pressed enteredRow() {
+Row enteredRow() {
     Edit &e = edit();
     if (enteredPortal() < 0 || e.records.size() < 2) return {};
-    return {e.host, e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(),
-            true,   e.place.object};
+    return {e.host->layout().key, enteredPortal(), e.record(), ActiveEdit::isRow(), e.place.object, e.begun};
 }
 
 } // namespace
@@ -74,43 +85,45 @@ bool useRow(FieldHost &host, int portal, int row) {
     if (used.portal == portal && used.number == row && !beginTypedRow()) return false;
     const Answer<RecordCursor> found = rowOf(host, host.cursor(), portal, row);
     if (!found || found->record().empty()) return false;
-    pressed = {&host, host.layout().key, portal, *found};
+    rows.button = {host.layout().key, portal, *found};
     return true;
 }
 
 void forgetRow() {
-    pressed = {};
+    rows = {};
 }
 
 std::function<void()> keepRow() {
-    return [row = pressed.host ? pressed : enteredRow(), begun = edit().begun]() mutable {
-        if (!row.host) return;
-        if (edit().begun != begun) row.followBegun();
-        row.reachAgain();
-        const bool isInPortal = edit().host == row.host && enteredPortal() == row.portal;
-        if (!(row.wasEntered && isInPortal)) pressed = row;
+    return [kept = rows] {
+        const Row now = enteredRow();
+        rows = kept;
+        if (isScriptRunning() && !rows.button && rows.entered.givesWayTo(now)) rows.entered = now;
     };
 }
 
-std::function<void()> putRowAside() {
-    auto toRow = keepRow();
-    forgetRow();
-    return toRow;
+void rowEntered() {
+    ++edit().entries;
+    const Row now = dialogs::isStepRunning() ? enteredRow() : Row();
+    if (now) rows.entered = now;
 }
 
-void leaveKeptRow() {
-    if (pressed.wasEntered) forgetRow();
+void leaveRow(const RecordCursor &gone) {
+    rows.entered = {};
+    if (rows.button && rows.button.record.record() == gone.record()) rows.button = {};
 }
 
 InUse inUse(FieldHost &host) {
     Edit &e = edit();
     InUse used{host.cursor()};
     if (host.findMode()) return used;
-    if (pressed.isStillIn(host)) {
-        used.row = pressed.row;
-        used.portal = pressed.portal;
-        used.number = numberOfRow(pressed.row);
-        used.isWhole = pressed.isWhole;
+    const Row *row = rows.entered.isIn(host)  ? &rows.entered
+                     : rows.button.isIn(host) ? &rows.button
+                                              : nullptr;
+    if (row) {
+        used.row = row->record;
+        used.portal = row->portal;
+        used.number = numberOfRow(row->record);
+        used.isWhole = row->isWhole;
     } else if (e.host == &host && e.records.size() > 1) {
         used.row = e.record();
         used.isWhole = e.kind == Edit::Row;
@@ -147,10 +160,16 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const InUse used = inUse(host);
     const Answer<FieldRef> known = resolveField(*host.cursor().document(), field);
     const bool isGlobal = known && known->definition.storageKind == FieldDefinition::Global;
-    const bool begins = !isGlobal && used.isRowOf(field.relationship) && isNewRow(*used.row);
-    if (begins && pressed.isStillIn(host)) // it has been left: its record begins in its field
-        return ActiveEdit::enterFor(host, {pressed.field, 1, 1}, pressed.row) ? setInUse(host, field, value)
-                                                                              : Failure(Fail::Stopped);
+    // A related record that there is not yet begins in its field, with its first value.
+    const bool isRow = !isGlobal && used.isRowOf(field.relationship),
+               isEmptyRow = isRow && isNewRow(*used.row);
+    const bool isThere = e.host == &host && e.records.size() > 1 && isNewRow(e.record()) &&
+                         e.record().relationship() == field.relationship;
+    if (isEmptyRow && !isThere) // a script has left it for a field of the master
+        return ActiveEdit::enterFor(host, {rows.entered.field, 1, 1}, *used.row)
+                   ? setInUse(host, field, value)
+                   : Failure(Fail::Stopped);
+    const bool begins = !isGlobal && isThere && (isEmptyRow || !isRow);
     // A text that nobody has typed in follows its record: it may be the value itself, or looked up by it.
     std::optional<Unhooked> unhooked;
     const bool follows = e.text && !e.modified;
@@ -158,14 +177,13 @@ Failure setInUse(FieldHost &host, const CatalogKey &field, const FieldValue &val
     const auto stored = [&e] { return getValue(e.record(), e.field).valueOr({}).text; };
     const StyledText before = follows ? stored() : StyledText();
     const bool isShown = ActiveEdit::isInField(&host) && ActiveEdit::shownField() == field &&
-                         (!used.row || used.row->record() == e.record().record());
-    const bool isRow = !isGlobal && used.isRowOf(field.relationship) && isScriptRunning();
-    RecordCursor record, row = used.target();
+                         (!isRow || used.row->record() == e.record().record());
+    RecordCursor record;
     const Failure failure = inAction([&] {
-        record = begins ? *used.row : used.record;
+        record = begins ? e.record() : used.record;
         if (begins) return storeInEdit(record, {{}, field.field, field.repetition}, value);
         const Failure refused = setValue(record, field, value);
-        return refused || !isRow ? refused : saveMatch(row);
+        return refused || !isRow ? refused : saveMatch(*used.row);
     });
     if (failure) return failure;
     if (begins)

@@ -15,9 +15,9 @@ bool beginRowsAnew(FieldHost &host);
 // What was typed counts from now on, and can still be undone. False: it was refused.
 bool storeSoFar();
 
-// What it answers brings the row in use back: a button's in any case, another one unless the person works in
-// that portal by then.
+// What it answers brings a script back to its row, or to another one that a person has entered meanwhile.
 std::function<void()> keepRow();
-std::function<void()> putRowAside(); // the same, and takes it out of use, unless it is entered
+// The script is in no row any more, or in its button's again, unless that is the one that has gone.
+void leaveRow(const RecordCursor &gone = {});
 
 } // namespace fields

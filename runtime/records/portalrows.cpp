@@ -85,19 +85,36 @@ Answer<Records> portalRecords(const RecordCursor &master, const Bytes &relations
     return kept.rows;
 }
 
-Failure saveMatch(RecordCursor &row) {
+static const Relationship *throughOf(const RecordCursor &row) {
     Document *home = row.master() ? row.master()->document() : nullptr;
-    if (!home || !row.document()) return {};
+    if (!home || !row.document()) return nullptr;
     const auto &known = stateOf(*home).definitions().relationships;
-    const auto through = known.find(row.relationship());
-    const Edit *edit = stateOf(*row.document()).edit(placeOf(row));
-    if (through == known.end() || !edit || !edit->values.contains(through->second.relatedField)) return {};
-    return !edit->isNew && checkRecord(row, {}) ? Failure() : saveEdit(row);
+    const auto at = known.find(row.relationship());
+    return at == known.end() ? nullptr : &at->second;
+}
+
+Failure saveMatch(RecordCursor row) {
+    const Relationship *through = throughOf(row);
+    const Edit *edit = through ? stateOf(*row.document()).edit(placeOf(row)) : nullptr;
+    const bool hasChanged = edit && edit->values.contains(through->relatedField);
+    return hasChanged && (edit->isNew || !checkRecord(row, {})) ? saveEdit(row) : Failure();
 }
 
 bool isGivenAway(const RecordCursor &row) {
-    Answer<RecordCursor> own = RecordCursor::related(*row.master(), row.relationship());
-    return own ? !own->goTo(row.record()) : !own.failed();
+    const Relationship *through = throughOf(row);
+    const FieldInfo *info =
+        through ? stateOf(*row.document()).definitions().field(through->relatedField) : nullptr;
+    const Answer<FieldValue> masters =
+        info ? getValue(*row.master(), {{}, through->masterField}) : Answer<FieldValue>();
+    if (!masters) return false; // nobody can tell
+    const DataType type = DataType(info->definition.dataType);
+    std::set<Bytes> wanted;
+    eachLineEntry(inFile(*masters, *row.document()), type, [&](const Bytes &entry) { wanted.insert(entry); });
+    bool isOwn = false;
+    for (int repetition = 1; !isOwn && repetition <= info->repetitions(); ++repetition)
+        eachLineEntry(getValue(row, {{}, through->relatedField, repetition}).valueOr({}), type,
+                      [&](const Bytes &entry) { isOwn |= wanted.contains(entry); });
+    return !isOwn;
 }
 
 } // namespace records

@@ -16,7 +16,7 @@ void releaseRows(const RecordCursor &master); // of all its relationships: they 
 
 // Saves a row in edit when the value that joins it to its master has changed: who counts the master's records
 // counts without it. One that breaks its rules waits until it is left.
-Failure saveMatch(RecordCursor &row);
-bool isGivenAway(const RecordCursor &row); // to another master
+Failure saveMatch(RecordCursor row);
+bool isGivenAway(const RecordCursor &row); // to another master, by what is in edit and typed, too
 
 } // namespace records

@@ -75,13 +75,12 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     if (script.failed()) return script.failure();
     if (!script) return Fail::NoScript;
     if (m_calls.size() >= MostCalls) return Fail::NoMemory;
+    const std::function<void()> toRow = keepRow(); // in which it begins
     const uint32_t waiting = how.options & Step::HaltsPaused;
     std::optional<milliseconds> waits;
     if (m_state == State::Paused) {
         if (waiting == Step::HaltsPaused) {
-            const auto toRow = putRowAside(); // of the button that has started this
             halt();
-            toRow();
         } else if (waiting == Step::ReplacesPaused) {
             m_calls.pop_back();
             if (m_calls.empty()) m_guards = {}; // else they are for those who called it, too
@@ -106,10 +105,10 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
         if (waits) m_calls.back().waits = waits;
         const bool isRunning = m_state == State::Running;
         if (isRunning && last.next >= last.steps->size() && !last.closesFile) m_calls.pop_back();
-        // What is entered in another file takes the caller's row out of use.
+        // What is entered in another file leaves the caller's row.
         if (isRunning && !m_calls.empty() && m_calls.back().document != document.id() &&
             !m_calls.back().toItsRow)
-            m_calls.back().toItsRow = keepRow();
+            m_calls.back().toItsRow = toRow;
     }
     ScriptCall call{document.id(), key, script->name,
                     std::make_shared<const std::vector<Step>>(std::move(script->steps))};
@@ -117,6 +116,7 @@ Failure Engine::start(Document &document, const Bytes &key, const Start &how) {
     call.mayCall = how.mayCall;
     call.closesFile = how.closesFile;
     call.staysBehind = how.staysBehind;
+    if (m_state != State::Running) call.toItsRow = toRow;
     m_calls.push_back(std::move(call));
     if (!how.staysBehind) shown = document.id();
     setState(State::Running);
@@ -160,13 +160,8 @@ void Engine::setState(State state) {
 void Engine::beginPause(milliseconds time) {
     if (m_state != State::Running) return;
     if (current()) shown = current()->document; // the person goes on there
-    if (!m_calls.empty()) {
-        std::function<void()> &row = m_calls.back().toItsRow;
-        if (row)
-            forgetRow(); // that of another one's button
-        else
-            row = putRowAside();
-    }
+    if (!m_calls.empty() && !m_calls.back().toItsRow) m_calls.back().toItsRow = keepRow();
+    forgetRow();
     setState(State::Paused);
     if (time.count() > 0) m_pause.start(std::min(time, LongestPause));
     Document *document = documentById(shown);
@@ -193,7 +188,6 @@ void Engine::timeIsUp() {
     if (m_capturesErrors) {
         errors.running = errors.captured = true;
         ActiveEdit::leave(Leave::Stay);
-        goToItsRow();
         return setState(State::Running);
     }
     resume();

@@ -28,11 +28,13 @@ int digitsIn(const Text &text) {
 
 // Whether it may hold something else once the text in use is stored.
 bool followsTyped(Document &document, const CatalogKey &field) {
-    if (!field.relationship.empty()) {
-        const Answer<Relationship> through = relationship(document, field.relationship);
-        if (through && followsTyped(document, {{}, through->masterField})) return true;
-    }
     const CatalogKey shown = ActiveEdit::shownField();
+    if (!field.relationship.empty()) { // which records there are follows from both fields that join them
+        const Answer<Relationship> through = relationship(document, field.relationship);
+        if (through && (followsTyped(document, {{}, through->masterField}) ||
+                        (shown.relationship == field.relationship && shown.field == through->relatedField)))
+            return true;
+    }
     const Answer<FieldRef> read = resolveField(document, field),
                            typed = resolveField(*ActiveEdit::host()->cursor().document(), shown);
     if (!read || !typed) return false;

@@ -77,6 +77,8 @@ script "Nuovo lavoro"
   go to field Nome
 script Scrivi
   go to field Nome
+script Chiudi
+  close Lavori.TB3
 script Svuota
   delete all records without dialog
 script "Togli vino"
@@ -138,13 +140,42 @@ void type(const char *text) {
     EXPECT_EQ(ActiveEdit::insert({TextType, {text, {}, {}}}), 0);
 }
 
-TEST(GoingOn, TheFirstRowIsTheFirstInOrder) {
-    Solution solution(
-        jobs("go to row 3\nset Lavori::Data = 0\ngo to row first\nset Lavori::Nome = \"primo\""));
-    sortByDate(solution);
-    solution.run("Prova");
-    EXPECT_TRUE(ActiveEdit::leave());
-    EXPECT_EQ(all(solution), "pane:1 vino:1 primo:1 olio:3 ");
+const char *const EachAway =
+    "go to row first\nloop\n  set Lavori::Commessa = 3\n  go to row next or exit loop\n";
+const char *const AllAway =
+    "loop\n  set Giri = Giri + 1\n  exit loop if Conteggio (Lavori::Commessa) = 0 or Giri > 8\n"
+    "  go to row first\n  ";
+
+TEST(GoingOn, RowsGivenAwayAreLeftAlone) {
+    const std::string none = "pane:3 vino:3 sale:3 olio:3 ";
+    const struct {
+        std::string steps, rows, result;
+    } cases[] = {
+        {EachAway + std::string("delete record without dialog\nset Esito = Stato (UltimoErrore)"), none,
+         "101"},
+        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Nome = \"vino rosso\"\nperform Togli", // by any
+                                                                                                    // of its
+                                                                                                    // scripts
+         "pane:1 vino rosso:3 sale:1 olio:3 ", ""},
+        {"go to row 2\nset Lavori::Commessa = 3\nset Lavori::Commessa = 1\ndelete record without dialog", // it is back
+         "pane:1 sale:1 olio:3 ", ""},
+        {"insert result Lavori::Commessa all = 3\ndelete record without dialog",
+         "pane:3 vino:1 sale:1 olio:3 ", ""},
+        {AllAway + std::string("set Lavori::Commessa = 3\nset Esito = Giri"), none, "4"},
+        {AllAway + std::string("insert result Lavori::Commessa all = 3\nset Esito = Giri"), none, "4"},
+        {"go to row 3\nset Lavori::Data = 0\ngo to row first\nset Lavori::Nome = \"primo\"",
+         "pane:1 vino:1 primo:1 olio:3 ", ""},
+    };
+    for (const auto &each : cases) {
+        Solution solution(jobs(each.steps));
+        sortByDate(solution);
+        solution.run("Prova");
+        EXPECT_TRUE(ActiveEdit::leave()) << each.steps;
+        EXPECT_EQ(all(solution), each.rows) << each.steps;
+        EXPECT_EQ(solution.value("Esito"), each.result) << each.steps;
+        EXPECT_EQ(solution.window().cursor().count(), 3) << each.steps;
+        EXPECT_TRUE(solution.answers.reports.empty()) << each.steps;
+    }
 }
 
 // The button's row is the script's, whatever the person does meanwhile.
@@ -199,6 +230,35 @@ TEST(GoingOn, AButtonsRowOutlastsThePauseWhileAnotherOneIsEntered) {
     }
 }
 
+// Else `delete record` would take the whole job.
+TEST(GoingOn, AScriptIsStillInItsRowInAFieldOfTheMaster) {
+    const std::string away = "delete record without dialog";
+    const struct {
+        std::string steps;
+        const char *byButton, *alone; // in row 3; the script goes to row 3 itself
+    } cases[] = {
+        {"go to field Numero\n" + away, "pane:1 vino:1 olio:3 ", "pane:1 vino:1 olio:3 "},
+        {"go to field Numero\ninsert text \"\"\nset Lavori::Nome = Stato (NumeroRiga)",
+         "pane:1 vino:1 3:1 olio:3 ", "pane:1 vino:1 3:1 olio:3 "},
+        {"go to field Numero\ngo to row previous\n" + away, "pane:1 sale:1 olio:3 ", "pane:1 sale:1 olio:3 "},
+        {"go to field Numero\nreplace Numero = Numero\n" + away, "pane:1 vino:1 olio:3 ",
+         "pane:1 vino:1 olio:3 "},
+        {"go to row first\ngo to field\n" + away, "pane:1 vino:1 olio:3 ", nullptr},
+        {"go to row first\n" + away + "\nset Lavori::Nome = \"x\"", "vino:1 x:1 olio:3 ",
+         "x:1 sale:1 olio:3 "},
+    };
+    for (const auto &[steps, byButton, alone] : cases)
+        for (const bool isButtons : {true, false}) {
+            SCOPED_TRACE(steps + (isButtons ? ", button" : ""));
+            Solution solution(jobs(isButtons ? steps : "go to row 3\n" + steps));
+            isButtons ? press(solution, "p", 3) : solution.run("Prova");
+            EXPECT_TRUE(ActiveEdit::leave());
+            const char *rows = isButtons ? byButton : alone;
+            EXPECT_EQ(all(solution), rows ? rows : "pane:1 vino:1 sale:1 olio:3 ");
+            EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), rows ? 3 : 2);
+        }
+}
+
 // What another file's script enters there takes the caller out of no row.
 TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
     const struct {
@@ -207,6 +267,7 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindOneOfAnotherFile) {
         {"Nuovo lavoro", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 : "},
         {"Nuovo lavoro", "delete record without dialog", "pane:1 sale:1 olio:3 : "},
         {"Togli vino", "delete record without dialog", "pane:1 sale:1 olio:3 "},
+        {"Chiudi", "set Lavori::Nome = \"rosso\"", "pane:1 rosso:1 sale:1 olio:3 "},
     };
     for (const auto &[other, step, rows] : cases)
         for (const bool byButton : {true, false})
@@ -268,15 +329,23 @@ TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
         const char *rows;
     } cases[] = {
         {"perform \"Nuovo lavoro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 : rosso:1 "},
+        {"perform \"E ritorno\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 +rosso:1 : "},
         {"perform \"Un altro\" in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 :1 rosso:1 "},
+        {"perform Chiudi in Lavori.TB3", nullptr, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
+        {"go to field Numero", nullptr, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &) {}, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Numero"); }, "pane:1 vino:1 sale:1 olio:3 rosso:1 "},
         {"pause", [](Solution &s) { enter(s, "Lavori::Nome", 2); }, "pane:1 vinorosso:1 sale:1 olio:3 "},
         {"pause", [](Solution &) { type("vetro"); }, "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
+        {"pause", [](Solution &s) { type("vetro"), enter(s, "Numero"); },
+         "pane:1 vino:1 sale:1 olio:3 vetrorosso:1 "},
+        {"pause", [](Solution &s) { type("vetro"), press(s, "x", 4), enter(s, "Numero"); },
+         "pane:1 vino:1 sale:1 olio:3 "},
     };
     for (size_t number = 0; const auto &each : cases) {
         SCOPED_TRACE(number++);
         Solution solution(jobs(each.step + steps) +
+                          "script \"E ritorno\"\n  perform Altro in Prova.TB3\n  new record\n"
                           "script \"Un altro\"\n  new record\n  insert text \"1\" in Commessa\n");
         sortByDate(solution);
         enter(solution, "Lavori::Nome", 4);
@@ -323,6 +392,58 @@ TEST(GoingOn, AScriptWithoutARowStaysWithoutOne) {
         EXPECT_TRUE(ActiveEdit::leave()) << button;
         EXPECT_EQ(all(solution), "pane12:1 vino:1 sale+:1 olio:3 ") << button;
     }
+}
+
+TEST(GoingOn, RowsThatThePersonGaveAwayAreDeletedByNoScript) {
+    const struct {
+        const char *what;
+        void (*act)(Solution &);
+        const char *rows;
+    } cases[] = {
+        {"its button", [](Solution &s) { press(s, "x", 2); }, "pane:1 sale:1 olio:3 "},
+        {"its button's script", [](Solution &s) { press(s, "p", 2); }, "pane:1 vino:3 sale:1 olio:3 "},
+        {"a script by its key", [](Solution &s) { s.run("Togli"); }, "pane:1 vino:3 sale:1 olio:3 "},
+        {"one that deletes all", [](Solution &s) { s.run("Tutte"); }, "vino:3 olio:3 "},
+    };
+    for (const auto &each : cases) {
+        Solution solution(
+            jobs("delete record without dialog",
+                 "script Tutte\n  loop\n    exit loop if Conteggio (Lavori::Commessa) = 0 OR Giri > 9\n"
+                 "    set Giri = Giri + 1\n    go to field Lavori::Nome\n"
+                 "    delete record without dialog\n"));
+        enter(solution, "Lavori::Commessa", 2);
+        type("3");
+        enter(solution, "Lavori::Data", 2);
+        each.act(solution);
+        EXPECT_TRUE(ActiveEdit::leave()) << each.what;
+        EXPECT_EQ(all(solution), each.rows) << each.what;
+        EXPECT_EQ(solution.window().cursor().count(), 3) << each.what;
+    }
+}
+
+TEST(GoingOn, ARowGivenAwayIsSparedThoughItBreaksItsRules) {
+    std::string source =
+        jobs("capture errors on\ngo to row 2\nclear in Lavori::Nome all\nset Lavori::Commessa = 3\n"
+             "delete record without dialog");
+    source.insert(source.find("field Data number"), "  required\n");
+    Solution solution(source);
+    solution.run("Prova");
+    EXPECT_EQ(rowsFile(solution).recordCount(), 4);
+    EXPECT_EQ(solution.document().recordCount(), 3);
+    ActiveEdit::revert(); // nobody is there to be asked for the name
+}
+
+TEST(GoingOn, DeletesTheWindowsRecordAlsoWhereARelatedOneBesideItWasGivenAway) {
+    Solution solution(
+        "field Codice number\nrelationship Clienti\n  file Clienti.TB3\n  match Codice = Codice\n"
+        "layout Scheda\n  body 100\n    field Clienti::Codice 10 10 100 18\n"
+        "script Togli\n  delete record without dialog\ntable Codice\n  1\n  2\n"
+        "file Clienti.TB3\nfield Codice number\ntable Codice\n  1\n  2\n");
+    enter(solution, "Clienti::Codice");
+    type("3");
+    solution.run("Togli");
+    EXPECT_EQ(solution.document().recordCount(), 1);
+    EXPECT_EQ(rowsFile(solution).recordCount(), 2);
 }
 
 const char *const Orders = R"(

@@ -255,7 +255,7 @@ static Failure goToRelated(StepCall &call) {
 }
 
 Failure goToRelatedStep(StepCall &call) {
-    // The script stays in the row that it comes from; to go elsewhere leaves the record, as ever.
+    // The script stays in the row that it comes from; to go elsewhere leaves the record.
     const bool isRow = call.window && inUse(*call.window).isRowOf(call.step.name);
     const std::function<void()> toRow = isRow ? keepRow() : [] {};
     const Failure failure = goToRelated(call);
@@ -337,12 +337,16 @@ Failure goToRowStep(StepCall &call) {
     if (!target) return target.failure();
     place.row = *target;
     // With another matching value, the place that is entered already is another record's.
-    if (used.row && used.row->number() != used.number) ActiveEdit::leave(Leave::Field);
+    if (ActiveEdit::row() > 0 && ActiveEdit::record()->number() != ActiveEdit::row())
+        ActiveEdit::leave(Leave::Field);
     // The empty row is no record that could be selected: a field in it takes what comes.
     const bool whole = place.object < 0 || (call.has(Step::SelectsAll) && *target <= records);
     if (!(whole ? ActiveEdit::enterRow(window, portal, *target) : ActiveEdit::enter(window, place)))
         return Fail::Stopped;
-    return shownAgain(call);
+    shownAgain(call);
+    // There was no further record: loops that ask for the error end in the empty row.
+    const bool isNext = !call.has(Step::InField) && call.choice() == Step::Next;
+    return isNext && *target > records ? Failure(Fail::NoRecord) : Failure();
 }
 
 Failure omitStep(StepCall &call) {

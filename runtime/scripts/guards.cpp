@@ -19,12 +19,11 @@ bool changesRecord(const StepCall &call) {
     return field && field->definition.storageKind != FieldDefinition::Global;
 }
 
-bool isInStrayRow(const StepCall &call) { // of a portal; it is another record's by now
-    if (!call.window || (ActiveEdit::row() > 0 && !ActiveEdit::leave(Leave::Stay))) return false;
+// Of a portal, that belongs to another master by now.
+bool isInStrayRow(const StepCall &call) {
+    if (!call.window) return false;
     const InUse used = inUse(*call.window);
-    if (used.portal < 0 || !used.row->document() || used.row->record().empty()) return false;
-    RecordCursor row = *used.row;
-    return !inAction([&] { return saveMatch(row); }) && isGivenAway(row);
+    return used.portal >= 0 && !used.row->record().empty() && isGivenAway(*used.row);
 }
 
 } // namespace
@@ -36,7 +35,7 @@ Failure Guards::refusal(StepCall &call) const {
     if (showsUnasked && (code == Step::DeleteAllRecords || code == Step::Replace)) return Fail::NoCriteria;
     if (m_withoutRow == file && deletesRecord(code)) return Fail::NoRecord;
     if (deletesRecord(code) && isInStrayRow(call)) {
-        forgetRow();
+        leaveRow(*inUse(*call.window).row);
         return beginRowsAnew(*call.window) ? Fail::NoRecord : Fail::Stopped;
     }
     const auto preview = m_isOwnPreview.find(file);

@@ -2,6 +2,7 @@
 // Private to this folder.
 //
 // - Deleting right behind a step that found no row would take the window's record: it gives 101 instead.
+// - So does deleting a portal's row that belongs to another master by now: it only goes from the portal.
 // - In a preview that the script has not entered itself, going to records turns pages, and the record stays
 //   the same. From then on only global fields can be changed there.
 // - A find that asks for nothing shows all records. They are not deleted or replaced, all of them or all but

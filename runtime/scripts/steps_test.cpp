@@ -129,6 +129,11 @@ const StepCase Cases[] = {
      "\"x\"; \"xx\")\nset Esito = Stato (UltimoErrore) & \" \" & Esito & \" \" & Lunghezza (Stato)",
      "2 32768 32768"},
     {"copy record without dialog\npaste in Nome all\nset Esito = ContaOccorrenze (Nome; \"Carla\")", "0"},
+    {"go to row first\nloop\n  set Righe::Articolo = \"x\"\n  go to row next\n"
+     "  exit loop if Stato (UltimoErrore) = 101 OR Conteggio (Righe::Articolo) > 5\ndelete record without "
+     "dialog\n"
+     "set Esito = Conteggio (Righe::Articolo)",
+     "2"},
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "5"},
