@@ -22,7 +22,8 @@ QString words(int number) {
     return toQString(GetString(number));
 }
 
-QString typeEntry() {
+// Of solutions and dictionaries.
+QString typeEntries() {
     // The extension, or the mark that each solution carries near its beginning.
     return QString(R"(<?xml version="1.0" encoding="UTF-8"?>
 <mime-info xmlns="http://www.freedesktop.org/standards/shared-mime-info">
@@ -32,6 +33,18 @@ QString typeEntry() {
     <glob pattern="*.%4"/>
     <magic><match type="string" offset="525" value="HBAM"/></magic>
   </mime-type>
+  <mime-type type="application/x-varelo-dizionario-principale">
+    <comment>Varelo Dizionario principale</comment><glob pattern="*.mpr"/>
+  </mime-type>
+  <mime-type type="application/x-varelo-dizionario-utente">
+    <comment>Varelo Dizionario utente</comment><glob pattern="*.upr"/>
+  </mime-type>
+  <mime-type type="application/x-varelo-thesaurus">
+    <comment>Varelo Thesaurus</comment><glob pattern="*.mth"/>
+  </mime-type>
+  <mime-type type="application/x-varelo-hyphenation">
+    <comment>Varelo Hyphenation</comment><glob pattern="*.chy"/>
+  </mime-type>
 </mime-info>
 )")
         .arg(words(Type), words(Description).toHtmlEscaped(), Program, words(Extension).toLower());
@@ -40,7 +53,7 @@ QString typeEntry() {
 } // namespace
 
 bool writeDesktopEntries(const QString &program, const QString &folder) {
-    const bool isTypeNew = desktop::update(folder + "/mime/packages/TBPRO40R.xml", typeEntry());
+    const bool isTypeNew = desktop::update(folder + "/mime/packages/TBPRO40R.xml", typeEntries());
     const QIcon picture(QPixmap::fromImage(GetPicture(ProgramPicture)));
     const QStringList more{"MimeType=" + words(Type) + ';', "NoDisplay=true"};
     const desktop::Entry entry{Program, Program, picture, "%F", more};
