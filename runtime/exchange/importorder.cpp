@@ -83,16 +83,29 @@ ImportOrder completed(Document &document, const std::vector<Column> &columns, bo
 
 // ---- What columns were paired with when they last came
 
-// What they are known by: capitals, blanks and a year don't count. One without a name belongs to the column
-// before it; where none has one, their places and their number tell them apart.
-std::vector<Text> headingsFor(const std::vector<Column> &columns) {
+// What they are known by: capitals, blanks and a year don't count, but where it tells a field from another
+// one. A column without a name belongs to the one before it; where none has one, their places and their
+// number tell them apart.
+std::vector<Text> headingsFor(Document &document, const std::vector<Column> &columns) {
     static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
+    const auto keyOf = [](const Text &name, bool hasYear) {
+        Text key = NormalizeNameKey(hasYear ? name : toText(toQString(name).remove(year))).substr(0, 200);
+        std::erase(key, ' ');
+        return key;
+    };
+    std::set<Text> fields;
+    std::multiset<Text> ofAnyYear;
+    for (const Bytes &field : fieldsInOrder(document)) {
+        fields.insert(keyOf(fieldName(document, {{}, field}), true));
+        ofAnyYear.insert(keyOf(fieldName(document, {{}, field}), false));
+    }
     const bool isNamed = !std::ranges::all_of(columns, &Text::empty, &Column::name);
     std::vector<Text> headings;
     std::set<Text> taken;
     for (size_t i = 0; i < columns.size(); ++i) {
-        Text heading = NormalizeNameKey(toText(toQString(columns[i].name).remove(year))).substr(0, 200);
-        std::erase(heading, ' ');
+        const Text whole = keyOf(columns[i].name, true);
+        Text heading = keyOf(columns[i].name, false);
+        if (ofAnyYear.count(heading) > 1 && fields.contains(whole)) heading = whole;
         if (!isNamed) heading = ' ' + std::to_string(i) + '/' + std::to_string(columns.size());
         if (heading.empty()) heading = i > 0 ? headings[i - 1] : " ";
         while (!taken.insert(heading).second)
@@ -110,7 +123,8 @@ Text lettersOf(const Text &name) {
 
 struct KnownColumn : ImportRow {
     Text heading;
-    bool isLast = false; // the last list had it
+    bool isLast = false;   // the last list had it
+    bool isFormer = false; // of a former version, which kept a first record's values, too
 };
 
 // Those of the last list first. `now`: the present one's.
@@ -119,17 +133,18 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
     if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return known;
-    const std::vector<Text> headings = headingsFor(now);
+    const std::vector<Text> headings = headingsFor(document, now);
     FileSlot below = list;
     Text entry, stored;
     for (Bytes key; DBNext(list, key, entry);) {
         if (entry.empty()) continue;
-        KnownColumn column{{entry.substr(1), entry[0] != 0}, {}, false};
+        KnownColumn column{{entry.substr(1), entry[0] != 0}, {}};
         if (DBGet(below, key + at::imported::Heading, stored)) {
             column.heading = stored.substr(1);
             column.isLast = stored[0];
         } else {
             // Former versions have kept a name's letters, or those of a value; "-" where there was no column.
+            column.isFormer = true;
             column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-";
             if (column.isLast) column.heading = stored;
             const size_t place = known.size();
@@ -193,7 +208,7 @@ bool hasImportOrder(Document &document, const Bytes &script) {
 bool isLastList(Document &document, const std::vector<Column> &columns) {
     std::vector<KnownColumn> last = knownColumns(document, columns);
     std::erase_if(last, [](const KnownColumn &column) { return !column.isLast; });
-    return std::ranges::equal(last, headingsFor(columns), {}, &KnownColumn::heading);
+    return std::ranges::equal(last, headingsFor(document, columns), {}, &KnownColumn::heading);
 }
 
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
@@ -207,7 +222,7 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
         return order;
     }
     const std::vector<KnownColumn> known = knownColumns(document, columns);
-    for (const Text &heading : headingsFor(columns)) {
+    for (const Text &heading : headingsFor(document, columns)) {
         const KnownColumn *last = findKnown(known, heading);
         order.push_back(last ? ImportRow(*last) : ImportRow());
     }
@@ -216,7 +231,7 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
 
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
                          const std::vector<Column> &unsure) {
-    const std::vector<Text> now = headingsFor(columns), maybe = headingsFor(unsure);
+    const std::vector<Text> now = headingsFor(document, columns), maybe = headingsFor(document, unsure);
     ImportOrder rows = order;
     if (!columns.empty()) rows.resize(columns.size());
     std::vector<KnownColumn> known;
@@ -266,8 +281,11 @@ bool mayBeNames(const std::vector<Column> &headings) {
 
 bool areNames(Document &document, const std::vector<Column> &headings) {
     const auto names = namesFor(headings);
-    const std::vector<KnownColumn> known = knownColumns(document, headings);
-    const std::vector<Text> now = headingsFor(headings);
+    std::vector<KnownColumn> known = knownColumns(document, headings);
+    // Only who replaced records was asked whether such a line had names.
+    if (!importSettings(document).replaces || !mayBeNames(headings))
+        std::erase_if(known, &KnownColumn::isFormer);
+    const std::vector<Text> now = headingsFor(document, headings);
     const auto isKnown = [&](const Text &heading) {
         return std::ranges::count(known, heading, &KnownColumn::heading) > 0;
     };

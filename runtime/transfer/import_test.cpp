@@ -467,6 +467,20 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
 }
 
 // These kept the letters of headings, or of the first record, and "-" for fields behind the last column.
+void pairAsFormerVersion(Document &document, const char *letters, const char *paired) {
+    Action action;
+    FileSlot slot = document.lists(), list;
+    ASSERT_TRUE(DBPutPtr(slot, at::ImportFields, list));
+    const std::vector<exchange::Column> stored = columnsOf(letters);
+    Bytes key;
+    for (const exchange::ImportRow &row : rowsOf(document, paired)) {
+        DBIncSerialNumber(key);
+        DBPut(list, key, char(row.imports) + row.field);
+        DBPut(list, key + at::imported::Letters, NormalizeNameKey(stored[size_t(key.back() - 1)].name));
+    }
+    ASSERT_FALSE(action.commit());
+}
+
 TEST(Import, WhatAFormerVersionHasPairedHolds) {
     const struct {
         const char *letters, *paired, *now, *fields;
@@ -483,20 +497,7 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
         SCOPED_TRACE(std::string(letters) + " then " + now);
         Importing solution;
         Document &document = solution.document();
-        {
-            Action action;
-            FileSlot slot = document.lists(), list;
-            ASSERT_TRUE(DBPutPtr(slot, at::ImportFields, list));
-            const std::vector<exchange::Column> stored = columnsOf(letters);
-            Bytes key;
-            for (const exchange::ImportRow &row : rowsOf(document, paired)) {
-                DBIncSerialNumber(key);
-                DBPut(list, key, char(row.imports) + row.field);
-                DBPut(list, key + at::imported::Letters,
-                      NormalizeNameKey(stored[size_t(key.back() - 1)].name));
-            }
-            ASSERT_FALSE(action.commit());
-        }
+        pairAsFormerVersion(document, letters, paired);
         for (const char *other : {"", "Codice,Sconto"}) { // a list that comes between
             const std::vector<exchange::Column> columns = columnsOf(now);
             EXPECT_EQ(exchange::lastOrder(document, columns), rowsOf(document, fields)) << other;
@@ -506,6 +507,60 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
             exchange::writeImportOrder(document, {{}, {}}, columnsOf("Codice,Sconto"));
             ASSERT_FALSE(action.commit());
         }
+    }
+}
+
+TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
+    for (const bool replaces : {false, true}) {
+        Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+        Action action;
+        ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = replaces}));
+        ASSERT_FALSE(action.commit());
+        pairAsFormerVersion(solution.document(), "rossi,,-", "Nome,Anni,-Nascita");
+        solution.answers.files = {solution.put("a.csv", "Rossi,31\nBianchi,21\n")};
+        solution.run("Subito");
+        EXPECT_EQ(solution.shown(), "Rossi 31/Bianchi 21/");
+    }
+    // Words alone may be names: that is asked about once.
+    Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
+    const std::string list = solution.put("a.csv", "n;m;Rossi\nn;m;Bianchi\n");
+    const auto take = [&](bool asks) {
+        solution.answers.files = {list};
+        solution.answers.choices = {2, 1}; // a record; what it has lost is told
+        std::vector<std::function<void()>> acts;
+        if (asks) acts.push_back([] { click(1); });
+        User user(acts);
+        solution.run("Subito");
+        return solution.shown();
+    };
+    for (const bool asks : {true, true, false, false})
+        EXPECT_EQ(take(asks), "Rossi /Bianchi /");
+}
+
+TEST(Import, AYearCountsWhereFieldsDifferByIt) {
+    const char *years = "field Nome text\nfield Anni number\nfield Quota2026 number\nfield Quota2027 number\n"
+                        "layout Scheda\n  body 100\n";
+    const struct {
+        const char *solution, *last, *paired, *now, *fields;
+        bool isLast;
+    } cases[] = {
+        {years, "Nome,Quota2026", "Nome,Quota2026", "Nome,Quota2027", "Nome,Quota2027", false},
+        {years, "Nome,Quota2026", "Nome,Quota2026", "NOME,Quota 2026", "Nome,Quota2026", true},
+        {years, "Nome,Quota2028", "Nome,Anni", "Nome,Quota2029", "Nome,Anni", true},
+        {People, "Nome,Quota2026", "Nome,Anni", "Nome,Quota2027", "Nome,Anni", true},
+    };
+    for (const auto &[source, last, paired, now, fields, isLast] : cases) {
+        SCOPED_TRACE(std::string(last) + " then " + now);
+        Importing solution(source);
+        Document &document = solution.document();
+        Action action;
+        ASSERT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columnsOf(last)));
+        ASSERT_FALSE(action.commit());
+        exchange::ImportOrder order =
+            exchange::arranged(document, columnsOf(now), exchange::Arrangement::LastOrder, false);
+        order.resize(2);
+        EXPECT_EQ(order, rowsOf(document, fields));
+        EXPECT_EQ(exchange::isLastList(document, columnsOf(now)), isLast);
     }
 }
 

@@ -133,8 +133,9 @@ private:
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) return Fail::NothingToImport;
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
-        if (Failure failure = remember()) return failure; // also for who cancels what is asked now
-        if (Failure failure = leaveOutNames()) return failure;
+        const Failure unclear = leaveOutNames();
+        if (Failure failure = remember()) return failure; // also for who cancels what is asked
+        if (unclear) return unclear;
         return agreesToLosses() && (!m_asks || askOptions()) ? Failure() : Fail::Stopped;
     }
 
@@ -211,7 +212,8 @@ private:
         m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
-        const bool isUnsure = !m_source.isNamed && exchange::mayBeNames(m_source.headings);
+        const bool isUnsure = !m_source.isNamed && (exchange::mayBeNames(m_source.headings) ||
+                                                    exchange::areNames(m_document, m_source.headings));
         if (Failure failure =
                 exchange::writeImportOrder(m_document, m_order, m_source.columns(),
                                            isUnsure ? m_source.headings : std::vector<exchange::Column>()))
