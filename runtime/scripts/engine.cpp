@@ -243,13 +243,9 @@ bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
 bool Engine::hasMore() const {
     for (const ScriptCall &call : m_calls | std::views::reverse) {
         if (call.waits) return false; // it waits itself
-        if (call.closesFile) return true;
-        for (size_t at = call.next; at < call.steps->size(); ++at) {
-            const Step &step = (*call.steps)[at];
-            if (step.code == Step::ExitScript || step.code == Step::HaltScript) break;
-            if (!onlyStructures(step.code)) return true;
-            if (step.code == Step::Else) at = std::clamp(stepPlace(step.name), at, call.steps->size());
-        }
+        const auto acts = [](const Step &step) { return !onlyStructures(step.code); };
+        if (call.closesFile || std::ranges::any_of(std::span(*call.steps).subspan(call.next), acts))
+            return true;
     }
     return false;
 }

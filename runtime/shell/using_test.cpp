@@ -440,8 +440,6 @@ script "Chiede solo"
   if Esito = ""
     find mode
     pause
-  else
-    beep
 script "Aspetta in un record"
   pause
   set Esito = Nome
@@ -482,6 +480,28 @@ table Nome
         EXPECT_EQ(program.window().mode(), windows::Browse);
         EXPECT_EQ(program.value("Nome"), shown);
         EXPECT_EQ(program.value("Esito"), outcome);
+    }
+}
+
+// A script that has led nowhere leaves it so.
+TEST(Using, AWindowThatShowsNoRecordSaysHowAllComeBack) {
+    for (const char *rights : {"few menus", ""}) {
+        Program program(
+            (std::string("field Nome text\nrelationship Pari\n  match Nome = Nome\nlayout Scheda\n"
+                         "  body 100\n    field Nome 10 10 200 18\n    button \"Pari\" 10 40 80 20\n"
+                         "      perform Vai\nscript Vai\n  go to related Pari only\n"
+                         "record\nrecord\n  Nome: Anna\npassword capo full access\n"
+                         "password banco edit ") +
+             rights + " default\n")
+                .c_str());
+        program.clickAt({20, 50});
+        scripts::runToEnd();
+        program.settle();
+        ASSERT_EQ(program.window().cursor().count(), 0);
+        const auto *said = program.shell().frame().findChild<QLabel *>("sorted");
+        EXPECT_EQ(said->text().contains("Ctrl+J"), !*rights) << "who has that key";
+        program.key(Qt::Key_J, Qt::ControlModifier);
+        EXPECT_EQ(program.window().cursor().count(), *rights ? 0 : 2);
     }
 }
 
