@@ -121,6 +121,13 @@ Text lettersOf(const Text &name) {
     return letters;
 }
 
+// Whether another field is called so, such as that of another year.
+bool differsByDigits(Document &document, const Text &name, const Bytes &field) {
+    const Bytes called = fieldKeyByName(document, name);
+    return !called.empty() && called != field &&
+           lettersOf(fieldName(document, {{}, field})) == lettersOf(name);
+}
+
 struct KnownColumn : ImportRow {
     Text heading;
     bool isLast = false;   // the last list had it
@@ -149,7 +156,8 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
             if (column.isLast) column.heading = stored;
             const size_t place = known.size();
             if (place < now.size() &&
-                (now[place].name.empty() || lettersOf(now[place].name) == column.heading))
+                (now[place].name.empty() || (lettersOf(now[place].name) == column.heading &&
+                                             !differsByDigits(document, now[place].name, column.field))))
                 column.heading = headings[place];
         }
         known.push_back(std::move(column));

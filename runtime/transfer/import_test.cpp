@@ -562,6 +562,10 @@ TEST(Import, AYearCountsWhereFieldsDifferByIt) {
         EXPECT_EQ(order, rowsOf(document, fields));
         EXPECT_EQ(exchange::isLastList(document, columnsOf(now)), isLast);
     }
+    Importing solution(years);
+    pairAsFormerVersion(solution.document(), "nome,quota,-,-", "Nome,Quota2026,-Anni,-Quota2027");
+    EXPECT_TRUE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2026")));
+    EXPECT_FALSE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2027")));
 }
 
 // The first record may be the same each time, and is no names.
