@@ -230,8 +230,13 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
         return order;
     }
     const std::vector<KnownColumn> known = knownColumns(document, columns);
-    for (const Text &heading : headingsFor(document, columns)) {
-        const KnownColumn *last = findKnown(known, heading);
+    const std::vector<Text> headings = headingsFor(document, columns);
+    // A list like the last one, that has come without its names
+    const bool lacksNames = !columns.empty() && std::ranges::all_of(columns, &Text::empty, &Column::name) &&
+                            std::ranges::count(known, headings[0], &KnownColumn::heading) == 0 &&
+                            size_t(std::ranges::count(known, true, &KnownColumn::isLast)) == columns.size();
+    for (size_t i = 0; i < columns.size(); ++i) {
+        const KnownColumn *last = lacksNames ? &known[i] : findKnown(known, headings[i]);
         order.push_back(last ? ImportRow(*last) : ImportRow());
     }
     return order;

@@ -445,6 +445,7 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Nome,Via", "Nome,-", "Via", "Nome,Via", "Nome,Via"},
         {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
         {"Nome,2026", "Nome,Anni", "", "Nome,2027", "Nome,Anni"},
+        {"Nome,Anni", "Nome,Anni", "", ",", "Nome,Anni"}, // the same list, without its names
     };
     for (const auto &[last, paired, made, now, fields] : cases) {
         SCOPED_TRACE(std::string(last) + " then " + now);
