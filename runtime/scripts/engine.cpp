@@ -225,6 +225,7 @@ void Engine::cancel() {
 
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
+    // Where steps have led nowhere all records are there at the next opening.
     if (emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0)
         inAction([&] { return showAllRecords(document); });
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
