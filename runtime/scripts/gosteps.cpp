@@ -120,7 +120,8 @@ void selectFor(StepCall &call) {
         all |= text->QTEGetText().find('\r') == Text::npos;
         break;
     case Step::InsertText:
-        if (!isText && object.dataType == NumberType) return; // a keypad's digits follow each other
+        // A keypad's digits follow each other, in a date or a time where a person has gone there.
+        if (!isText && (object.dataType == NumberType || !ActiveEdit::isEnteredByStep())) return;
         break;
     case Step::InsertFromIndex:
     case Step::InsertFromLast:

@@ -1377,6 +1377,7 @@ TEST(Typing, GoesOnBehindATextThatAButtonHasSetAndReplacesANumberThatWasSelected
 field Litri number
 field Nota text
 field Parte text
+field Ora time
 value list Parti
   freni
 layout Scheda
@@ -1384,6 +1385,7 @@ layout Scheda
     field Litri 10 10 100 18
     field Nota 10 40 200 60
     field Parte 10 110 200 18 popup Parti
+    field Ora 10 140 200 18
 script Raddoppia
   set Litri = Litri * 2
 script Timbra
@@ -1398,6 +1400,8 @@ script Azzera
   clear
 script Segna
   insert text "!"
+script Tasto
+  insert text ":30"
 record
 )");
     const struct {
@@ -1411,7 +1415,8 @@ record
                  {"Nota", "", true, Qt::Key_2, "freni", "28/12: freni"},
                  {"Nota", "freni", true, Qt::Key_2, ", olio", "28/12: freni, olio"},
                  {"Nota", "freni", true, Qt::Key_3, "", "freni,olio"},
-                 {"Parte", "fr", false, Qt::Key_5, "", "fr!"}};
+                 {"Parte", "fr", false, Qt::Key_5, "", "fr!"},
+                 {"Ora", "8", false, Qt::Key_6, "", "8:30"}};
     for (const auto &[field, typed, selected, script, behind, after] : cases) {
         program.click(field);
         program.key(Qt::Key_A, Qt::ControlModifier);
