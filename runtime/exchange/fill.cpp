@@ -1,10 +1,10 @@
 #include "runtime/exchange/infile.h"
 #include "runtime/records/matches.h"
+#include "runtime/records/serials.h"
 
 #include <QRegularExpression>
 #include <algorithm>
 #include <cmath>
-#include <deque>
 
 namespace exchange {
 namespace {
@@ -102,8 +102,8 @@ public:
     Failure run() {
         std::optional<NoAutomatic> off;
         if (!m_options.automatic) off.emplace();
-        if (Failure failure = m_options.namesFirst ? m_rows.next().failure() : Failure()) return failure;
-        if (!m_replaces) findSerials();
+        if (Failure failure = m_options.namesFirst ? toFirstRecord() : Failure()) return failure;
+        if (Failure failure = m_replaces ? Failure() : findSerials()) return failure;
         for (bool more = true; more;) {
             Action action;
             m_batch = {};
@@ -129,12 +129,14 @@ private:
 
     struct Serial {
         Bytes field;
-        bool isPassed = false; // the count: all that there are
+        BroughtSerials coming;
+        bool isPassed = false; // the count: all that there are and that come
     };
 
-    void findSerials() {
+    Failure findSerials() {
         for (const Bytes &field : uniqueSerials(m_document))
-            m_serials.push_back({field});
+            m_serials.push_back({field, BroughtSerials(m_document, field)});
+        if (!m_options.looksAhead) return {};
         for (TakenColumn &column : m_columns) {
             FieldDefinition field;
             column.numbers = column.repetitions > 0 && column.field == CatalogKey{{}, column.field.field} &&
@@ -142,6 +144,25 @@ private:
                              GetFieldDefinition(m_document, column.field.field, field) &&
                              field.state == FullAccess;
         }
+        return std::ranges::count(m_columns, true, &TakenColumn::numbers) > 0 ? lookAhead() : Failure();
+    }
+
+    // A row that cannot be read is told when its turn comes.
+    Failure lookAhead() {
+        while (!m_options.progress || m_options.progress->step(0)) {
+            const Answer<Row> row = m_rows.next();
+            if (!row) break;
+            const OwnNumbers numbers = numbersOf(*row);
+            for (Serial &serial : m_serials)
+                if (const auto own = numbers.find(serial.field); own != numbers.end())
+                    serial.coming.add(own->second.text.text);
+        }
+        return toFirstRecord();
+    }
+
+    Failure toFirstRecord() {
+        const Failure failure = m_rows.rewind();
+        return failure || !m_options.namesFirst ? failure : m_rows.next().failure();
     }
 
     OwnNumbers numbersOf(const Row &row) {
@@ -154,27 +175,12 @@ private:
         return numbers;
     }
 
-    // Rows without a number wait until all others are there: they get none that another one brings.
-    bool waits(const OwnNumbers &own) const {
-        return !m_isRead && std::ranges::any_of(m_columns, [&](const TakenColumn &column) {
-            return column.numbers && !own.contains(column.field.field);
-        });
-    }
-
-    Answer<Row> nextRow() {
-        Answer<Row> row = m_isRead ? Answer<Row>() : m_rows.next();
-        m_isRead = !row && !row.failed();
-        if (!m_isRead || m_waiting.empty()) return row;
-        row = std::move(m_waiting.front());
-        m_waiting.pop_front();
-        return row;
-    }
-
     // Before the first record that needs one: who brings all leaves the count as it is.
     Failure passFor(const OwnNumbers &own) {
         for (Serial &serial : m_serials) {
             if (serial.isPassed || own.contains(serial.field)) continue;
             if (Failure failure = passNumbers(m_document, serial.field)) return failure;
+            if (Failure failure = serial.coming.pass()) return failure;
             serial.isPassed = true;
         }
         return {};
@@ -189,12 +195,6 @@ private:
         return action.commit();
     }
 
-    // How much of the source is in, from 0 to 1.
-    double done() const {
-        const double added = m_filled.added;
-        return m_waiting.empty() ? m_rows.done() : m_rows.done() * added / (added + double(m_waiting.size()));
-    }
-
     // Once it can be told how many records there will be.
     ManyAtOnce expected() const {
         ManyAtOnce many{m_records.size(), size_t(m_document.recordCount()), m_check.options};
@@ -202,9 +202,9 @@ private:
             for (const TakenColumn &column : m_columns)
                 if (column.repetitions > 0) many.fields.push_back(column.field.field);
         } else {
-            const size_t added = size_t(m_filled.added);
-            many.changed = done() > 0 ? size_t(double(added) / done()) : added;
-            many.all += many.changed - added;
+            const size_t done = size_t(m_filled.added);
+            many.changed = m_rows.done() > 0 ? size_t(double(done) / m_rows.done()) : done;
+            many.all += many.changed - done;
         }
         return many;
     }
@@ -220,11 +220,11 @@ private:
 
     Failure batch(const Action &action, bool &more) {
         const int most = m_filled.added + m_filled.changed > 0 ? AtOnce : First;
-        for (int count = 0; count < most && more && !action.isFull(); ++count) {
-            const auto progress = int64_t(done() * ProgressSteps);
+        for (int done = 0; done < most && more && !action.isFull(); ++done) {
+            const auto progress = int64_t(m_rows.done() * ProgressSteps);
             m_batch.stopped = m_options.progress && !m_options.progress->step(progress);
             if (m_batch.stopped) more = false;
-            const Answer<Row> row = more ? nextRow() : Answer<Row>();
+            const Answer<Row> row = more ? m_rows.next() : Answer<Row>();
             if (row.failed()) return row.failure();
             m_batch.moreRows = row && m_replaces && m_next == m_records.size();
             more = row && !m_batch.moreRows;
@@ -238,7 +238,6 @@ private:
     // What follows from the values may fail, as a lookup does without its file: then they come in without it.
     Failure store(const Row &row) {
         const OwnNumbers numbers = numbersOf(row);
-        if (waits(numbers)) return m_waiting.push_back(row), Failure();
         Failure failure = passFor(numbers);
         if (failure) return failure;
         failure = tryToStore(row, numbers);
@@ -334,8 +333,7 @@ private:
     std::optional<int32_t> m_dayZero;
     std::vector<TakenColumn> m_columns;
     std::vector<Serial> m_serials; // whose values are all to differ
-    std::deque<Row> m_waiting;
-    bool m_isRead = false, m_replaces = false, m_hasWay = false;
+    bool m_replaces = false, m_hasWay = false;
     std::vector<Bytes> m_records; // to replace
     size_t m_next = 0;
 };

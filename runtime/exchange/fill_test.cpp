@@ -233,7 +233,7 @@ TEST(Filling, NumbersThatComeAreNeitherLostNorGivenTwice) {
     } cases[] = {
         {"a\t3\nb\t4\n", "3 F3 1,4 F4 2,", "5"},
         {"a\t4\nb\t5\n", "4 F4 1,5 F5 2,", "21"},
-        {"a\nb\t21\nc\tx\n", "21 F21 1,22 F22 2,23 F23 3,", "24"}, // b comes first
+        {"a\nb\t21\nc\tx\n", "22 F22 1,21 F21 2,23 F23 3,", "24"},
     };
     for (const auto &[rows, expected, next] : cases) {
         People people;
@@ -250,7 +250,7 @@ TEST(Filling, NumbersThatComeAreNeitherLostNorGivenTwice) {
         label.formula = people.compiled("\"F\" & Codice");
         const CatalogKey shown = people.add(label);
         people.fields = {people.fields[0], code};
-        const Filled filled = people.fill(people.put("a.tab", rows));
+        const Filled filled = people.fill(people.put("a.tab", rows), {.looksAhead = true});
         std::string numbers;
         RecordCursor cursor(*people.document, AllRecords);
         for (const Bytes &record : filled.records) {

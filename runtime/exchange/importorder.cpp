@@ -253,7 +253,7 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (size_t i = 0; i < maybe.size(); ++i)
         known.push_back({rows[i], Unsure + maybe[i], false});
     for (KnownColumn &former : knownColumns(document, columns)) {
-        if (columns.empty() || former.field.empty() || former.heading[0] == Unsure ||
+        if (columns.empty() || former.heading.empty() || former.heading[0] == Unsure ||
             std::ranges::count(now, former.heading) > 0)
             continue;
         former.isLast = false;

@@ -68,6 +68,8 @@ struct FillOptions {
     bool automatic = true; // lookups and values that the program enters; calculations are always worked out
     Progress *progress = nullptr; // of ProgressSteps
     bool strict = false;     // the first value that its field refuses, or its rules, ends it as a failure
+    bool looksAhead = false; // reads the rows twice where they bring numbers of `unique` serial fields: those
+                             // without one get none that another brings, and the others use none up
     bool namesFirst = false; // the first row is no record
 };
 struct Filled {

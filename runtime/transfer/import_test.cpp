@@ -164,6 +164,7 @@ TEST(Import, ColumnsGoWhereThoseOfTheirNamesWent) {
         // A field between them was deleted, here or in both files.
         {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Via,Anni\n", "import", "Nome//Anni/Nascita/"},
         {{"Nome", "", "Anni"}, {"Nome", "Via", "Anni"}, "Nome,Anni\n", "import", "Nome/Anni/Nascita/"},
+        {{"Nome", "Anni"}, {"Cliente", "Eta"}, "", "import", "Nome/Anni/Nascita/"}, // without headings
     };
     for (const auto &[last, called, names, step, fields] : cases) {
         Importing solution(std::string(People) + "script Importa\n  " + step + "\n");
@@ -179,7 +180,8 @@ TEST(Import, ColumnsGoWhereThoseOfTheirNamesWent) {
             begins = rows(4);
             click(2);
         }});
-        solution.answers.files = {solution.put("a.mer", (std::string(names) + "41,Verdi\n").c_str())};
+        solution.answers.files = {
+            solution.put(*names ? "a.mer" : "a.csv", (std::string(names) + "41,Verdi\n").c_str())};
         solution.run("Importa");
         EXPECT_EQ(begins, fields) << names << step;
     }

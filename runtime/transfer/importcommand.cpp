@@ -227,8 +227,10 @@ private:
         const auto targets = exchange::targetsOf(m_document, m_order, columns(), m_source.isSolution());
         const auto progress =
             questions().progress(rows.count() > 0 ? WithCount : WithoutCount, exchange::ProgressSteps, true);
-        const exchange::FillOptions options{
-            .automatic = m_settings.automatic, .progress = progress.get(), .namesFirst = m_leavesOutFirst};
+        const exchange::FillOptions options{.automatic = m_settings.automatic,
+                                            .progress = progress.get(),
+                                            .looksAhead = true,
+                                            .namesFirst = m_leavesOutFirst};
         if (m_settings.replaces) {
             m_found = int(recordsOf(m_document, shownList(m_document)).size());
             return exchange::replaceRecords(m_document, shownList(m_document), rows, targets, options,
