@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -158,6 +159,49 @@ TEST(ProgramFolder, IsFilledOnceWhenTheProgramsOwnCannotBeWritten) {
     int status = 0;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+// As ./run makes it where people have worked in the folder that programs are built in.
+TEST(ProgramFolder, BeginsWithWhatPeopleHaveEnteredBefore) {
+    const QTemporaryDir folder;
+    const QString project = folder.path() + "/la mia città", built = project + "/build/bin/",
+                  address = "file://" + folder.path() + "/la%20mia%20citt%C3%A0/",
+                  config = folder.path() + "/config/",
+                  entry = folder.path() + "/data/applications/scf98.desktop";
+    const auto read = [](const QString &path) {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : "none";
+    };
+    const std::pair<QString, QByteArray> before[] = {
+        {project + "/cmake/bring-data", read(SOURCE_DIR "/../../cmake/bring-data")},
+        {built + "scf98", "\177ELF"},
+        {built + "museo.mdb", "museo"},
+        {built + "foto/brocca.jpg", "brocca"},
+        {project + "/build/examples/Fatture.TB3", "fatture"},
+        {config + "QtProject.conf", (address + "build/examples").toUtf8()},
+        {config + "Varelo.Ini", toWindowsText(built + "Utente.upr")},
+        {entry, ("TryExec=" + built + "scf98").toUtf8()}};
+    for (const auto &[path, bytes] : before) {
+        QFile file(path);
+        ASSERT_TRUE(QDir().mkpath(QFileInfo(path).path()) && file.open(QIODevice::WriteOnly));
+        file.write(bytes);
+    }
+    qputenv("XDG_CONFIG_HOME", config.toUtf8());
+    qputenv("XDG_DATA_HOME", QFile::encodeName(folder.path() + "/data"));
+    const int result = QProcess::execute("bash", {project + "/cmake/bring-data"});
+    qunsetenv("XDG_CONFIG_HOME");
+    qunsetenv("XDG_DATA_HOME");
+    ASSERT_EQ(result, 0);
+
+    const QString programs = project + "/programs/";
+    EXPECT_EQ(read(programs + "museo.mdb"), "museo");
+    EXPECT_EQ(read(programs + "foto/brocca.jpg"), "brocca");
+    EXPECT_EQ(read(programs + "examples/Fatture.TB3"), "fatture");
+    EXPECT_FALSE(QFileInfo::exists(programs + "scf98")) << "it is installed";
+    EXPECT_TRUE(QFileInfo::exists(built + "museo.mdb"));
+    EXPECT_EQ(read(config + "QtProject.conf"), (address + "programs/examples").toUtf8());
+    EXPECT_EQ(read(config + "Varelo.Ini"), toWindowsText(programs + "Utente.upr"));
+    EXPECT_EQ(read(entry), ("TryExec=" + programs + "scf98").toUtf8());
 }
 
 TEST_F(ProfileTest, LibrariesThatOthersCouldExchangeAreNotSafe) {
