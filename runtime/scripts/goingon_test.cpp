@@ -320,6 +320,20 @@ TEST(GoingOn, AScriptIsStillInItsRowBehindARelatedRecord) {
     }
 }
 
+// Else a loop over the rows would not end, and the order would go with its last row.
+TEST(GoingOn, AScriptIsStillInItsRowAlsoBehindARecordOfAnotherRelationship) {
+    std::string source = jobs("go to row first\nloop\n  set Giri = Giri + 1\n  exit loop if Giri > 8\n"
+                              "  go to related Altri\n  set Lavori::Nome = Lavori::Nome & Giri\n"
+                              "  go to row next or exit loop\ndelete record without dialog");
+    source.insert(source.find("layout Scheda"),
+                  "relationship Altri\n  file Lavori.TB3\n  match Numero = Commessa\n");
+    Solution solution(source);
+    solution.run("Prova");
+    EXPECT_TRUE(ActiveEdit::leave());
+    EXPECT_EQ(all(solution), "pane1:1 vino2:1 olio:3 ");
+    EXPECT_EQ(RecordCursor(solution.document(), AllRecords).count(), 3);
+}
+
 // Else what it sets would go into the first row.
 TEST(GoingOn, AScriptIsStillInTheEmptyRowAndBeginsItOnce) {
     const std::string steps = "\nset Lavori::Data = 9\nset Lavori::Nome = Lavori::Nome & \"rosso\"";

@@ -256,9 +256,7 @@ static Failure goToRelated(StepCall &call) {
 }
 
 Failure goToRelatedStep(StepCall &call) {
-    // The script stays in the row that it comes from; to go elsewhere leaves the record.
-    const bool isRow = call.window && inUse(*call.window).isRowOf(call.step.name);
-    const std::function<void()> toRow = isRow ? keepRow() : [] {};
+    const std::function<void()> toRow = keepRow();
     const Failure failure = goToRelated(call);
     toRow();
     return failure;
