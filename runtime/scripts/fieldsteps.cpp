@@ -150,11 +150,6 @@ Failure copyRecordStep(StepCall &call) {
     return ActiveEdit::leave() ? performCommand(call, Do::Copy) : Fail::Stopped;
 }
 
-Failure deleteRecordStep(StepCall &call) {
-    const bool silently = call.has(Step::WithoutDialog) || currentModifiers() & ShiftKey;
-    return performCommand(call, silently ? Do::DeleteWithoutAsking : Do::DeleteRecord);
-}
-
 Failure flushStep(StepCall &) {
     DBFlushBuffers();
     return {};

@@ -39,8 +39,7 @@ Routine performScriptStep, pauseStep, ifStep, elseStep, loopStep, exitLoopStep, 
 // gosteps.cpp: layouts, records, fields
 Routine goToLayoutStep, goToRecordStep, goToRelatedStep, goToRowStep, omitStep, performFindStep;
 // fieldsteps.cpp: contents
-Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, deleteRecordStep,
-    flushStep;
+Routine insertTextStep, setFieldStep, insertResultStep, copyAllStep, copyRecordStep, flushStep;
 // windowsteps.cpp
 Routine viewAsListStep, adjustWindowStep, freezeStep, refreshStep, scrollStep, zoomStep, messageStep,
     beepStep;

@@ -401,7 +401,7 @@ const EachStep Steps[] = {
     {"insert picture in Nome", 3},
     {"insert film in Nome", 3},
     {"insert object in Nome", 3},
-    {"update link in Nome", 3},
+    {"update link in Nome", 4},
     {"undo", 3},
     {"select all"},
     {"cut"},
@@ -432,7 +432,7 @@ const EachStep Steps[] = {
     {"beep"},
     {"help", 3},
     {"open from host", 3},
-    {"open address a", 3},
+    {"open address a", 4},
     {"open Manca.TB3", 3},
     {"save copy Copia.TB3", 3},
     {"recover", 3},
@@ -444,10 +444,10 @@ const EachStep Steps[] = {
     {"print", 3},
     {"import", 3},
     {"export", 3},
-    {"send message nota", 3},
-    {"send mail to a", 3},
-    {"send command a to b about c", 3},
-    {"dial 1", 3},
+    {"send message nota", 4},
+    {"send mail to a", 4},
+    {"send command a to b about c", 4},
+    {"dial 1", 4},
     {"quit", 3},
     {"delete all records without dialog"},
     {"close"},
@@ -469,9 +469,9 @@ script Pronto
     for (size_t i = 0; i < std::size(Steps); ++i)
         source += "script " + std::to_string(i) + "\n  " + Steps[i].line + "\n";
     Solution solution(source);
-    std::set<int> seen{68, 69, 70, 71, 72,  73,   // in the tests above
-                       66, 67, 75, 88, 104, 110}; // former codes of others
-    QTimer nobody;                                // closes every dialog
+    std::set<int> seen{68, 69, 70, 71, 72, 73,        // in the tests above
+                       32, 66, 67, 75, 88, 104, 110}; // former codes of others
+    QTimer nobody;                                    // closes every dialog
     QObject::connect(&nobody, &QTimer::timeout, [] {
         if (QWidget *front = dialogs::front()) QTest::keyClick(front, Qt::Key_Escape);
     });

@@ -21,7 +21,6 @@ Failure nothing(StepCall &) {
     return {};
 }
 
-// Reaches for other programs or for objects that no part of the program knows yet.
 Failure notAvailable(StepCall &) {
     return Fail::NotAvailable;
 }
@@ -71,9 +70,7 @@ bool changesMode(int code) {
 // The menu's command that a step stands for, in the field that the step names.
 Failure runCommand(StepCall &call, Command command) {
     const int code = call.step.code;
-    if (code == Step::NeverThere) return Fail::NotAvailable;
     if (code == Step::Paste && call.has(Step::PastesPlain)) command = Do::PastePlain;
-    if (code == Step::DeleteRecord && call.has(Step::WithoutDialog)) command = Do::DeleteWithoutAsking;
     if (call.has(Step::InField)) {
         const Failure failure = goToFieldStep(call);
         if (failure && code == Step::Copy) ZeroScrap(); // else the former record's value would be pasted
@@ -224,7 +221,6 @@ void addOwnSteps() {
         {.code = Step::InsertResult, .run = insertResultStep},
         {.code = Step::CopyAllRecords, .run = copyAllStep},
         {.code = Step::CopyRecord, .run = copyRecordStep},
-        {.code = Step::DeleteThisRecord, .run = deleteRecordStep},
         {.code = Step::WriteToDisk, .run = flushStep, .needsWindow = false},
         // Windows and messages
         {.code = Step::ViewAsList, .run = viewAsListStep},
@@ -242,17 +238,11 @@ void addOwnSteps() {
         {.code = Step::PageSetup, .restores = Setting::PageSetup},
         {.code = Step::ImportRecords, .restores = Setting::ImportOrder},
         {.code = Step::ExportRecords, .restores = Setting::ExportOrder, .alwaysTold = Fail::NoAccess},
-        // Former codes, which files may still have
+        // What this program never does, whatever a file says
+        {.code = Step::NeverThere, .run = notAvailable, .needsWindow = false},
         {.code = Step::Code(66), .run = notAvailable, .needsWindow = false},
         {.code = Step::Code(67), .run = notAvailable, .needsWindow = false},
         {.code = Step::Code(88), .run = notAvailable, .needsWindow = false},
-        // Other programs, until a folder above knows them
-        {.code = Step::SendMessage, .run = notAvailable, .needsWindow = false},
-        {.code = Step::SendMail, .run = notAvailable, .needsWindow = false},
-        {.code = Step::ExchangeData, .run = notAvailable, .needsWindow = false},
-        {.code = Step::DialPhone, .run = notAvailable, .needsWindow = false},
-        {.code = Step::UpdateLink, .run = notAvailable},
-        {.code = Step::OpenAddress, .run = notAvailable, .needsWindow = false},
     };
     table().clear(); // of a frame before this one
     enders().clear();
