@@ -407,7 +407,7 @@ Failure Engine::leaveAloud() {
 void Engine::run(const Step &step) {
     Document *document = documentById(m_calls.back().document);
     DocumentWindow *window = windowOf(*document);
-    if (!window && Frame::current()) window = &showDocument(*document, false);
+    if (!window) window = &showDocument(*document, false);
     if (!onlyStructures(step.code) && !m_calls.back().staysBehind) shown = document->id();
     const int id = document->id();
     StepCall call{*document, window, step, *this};

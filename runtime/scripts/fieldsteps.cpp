@@ -72,9 +72,7 @@ Answer<FieldValue> workOutStep(StepCall &call, DataType type, ResultFor use, int
             return Fail::Stopped;
     }
     const ToBeStored stored(use != ResultFor::Condition);
-    if (call.window)
-        return workOut(inUse(*call.window).record, formula.code, type, repetition, use == ResultFor::Request);
-    return workOut(RecordCursor(call.document, shownList(call.document)), formula.code, type, repetition);
+    return workOut(inUse(*call.window).record, formula.code, type, repetition, use == ResultFor::Request);
 }
 
 Answer<FieldValue> valueOfField(StepCall &call) {

@@ -14,7 +14,6 @@ Answer<bool> isConditionTrue(StepCall &call) {
 
 // A number of seconds, or a time: "1:30" in the formats of the field's file.
 Answer<milliseconds> timeInField(StepCall &call, const Bytes &key) {
-    if (!call.window) return Failure(Fail::NotAvailable);
     const Answer<FieldValue> value = valueOfField(call, key);
     if (!value) return value.failure();
     const IntlFormats &formats = value->home ? value->home->formats() : call.document.formats();
@@ -40,7 +39,7 @@ Failure performScriptStep(StepCall &call) {
         const Answer<Document *> opened = openDocument(*path, {.origin = &call.document});
         if (!opened) return opened.failed() ? opened.failure() : Failure(Fail::Stopped);
         target = *opened;
-        if (Frame::current()) showDocument(*target, false);
+        showDocument(*target, false);
     }
     return call.engine.start(
         *target, call.step.name,
@@ -103,7 +102,7 @@ Failure exitScriptStep(StepCall &call) {
 
 Failure allowStopStep(StepCall &call) {
     // Who makes the solution must not be locked out by it.
-    const bool mayDesign = Frame::current() && Frame::current()->layoutMode;
+    const bool mayDesign = bool(Frame::current()->layoutMode);
     call.engine.errors.mayStop =
         mayDesign || call.engine.state() == State::Idle || call.has(Step::SwitchedOn);
     return {};

@@ -8,7 +8,7 @@ namespace scripts {
 namespace {
 
 bool isInPreview(const StepCall &call) {
-    return call.window && call.window->mode() == Preview;
+    return call.window->mode() == Preview;
 }
 
 // By the field that it names, else the one in edit.
@@ -21,7 +21,6 @@ bool changesRecord(const StepCall &call) {
 
 // Of a portal, that belongs to another master by now.
 bool isInStrayRow(const StepCall &call) {
-    if (!call.window) return false;
     const InUse used = inUse(*call.window);
     return used.portal >= 0 && !used.row->record().empty() && isGivenAway(*used.row);
 }

@@ -48,7 +48,7 @@ Failure bringSetup(StepCall &call, const Bytes &home) {
 Failure restoreSetting(StepCall &call, Setting setting) {
     const Bytes home = keptByScript();
     if (home.empty() || setting == Setting::None) return {};
-    const bool isCorrected = call.engine.current()->findsAgain && call.window && call.window->findMode();
+    const bool isCorrected = call.engine.current()->findsAgain && call.window->findMode();
     if (setting == Setting::Requests && isCorrected) return {};
     // What the person types in a request belongs to those that go.
     if (setting == Setting::Requests && !ActiveEdit::leave()) return Fail::Stopped;
@@ -74,7 +74,7 @@ Failure restoreSetting(StepCall &call, Setting setting) {
     }
     if (setting == Setting::Requests) listChanged(document, RequestList);
     if (Failure failure = action.commit()) return failure;
-    if (setting == Setting::Requests && call.window) call.window->recordsChanged();
+    if (setting == Setting::Requests) call.window->recordsChanged();
     return {};
 }
 

@@ -90,7 +90,6 @@ Failure runCommand(StepCall &call, Command command) {
 Failure run(StepCall &call, const StepRow *row) {
     const Command command = stepCommand(call.step.code).command;
     if (command.menu == 0 && (!row || !row->run)) return Fail::UnknownStep;
-    if (!call.window && (!row || row->needsWindow)) return Fail::NotAvailable;
     if (row && call.has(Step::RestoresSettings))
         if (Failure failure = restoreSetting(call, row->restores)) return failure;
     return row && row->run ? row->run(call) : runCommand(call, command);
@@ -100,7 +99,7 @@ Failure run(StepCall &call, const StepRow *row) {
 // no record is shown.
 Failure unavailable(StepCall &call, const Failure &failure) {
     const int code = call.step.code;
-    const bool showsNone = call.window && call.window->cursor().count() == 0;
+    const bool showsNone = call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
     const bool addsRecords = code == Step::NewRecord || code == Step::ImportRecords;
     const bool hasNothing = stepCommand(code).command.menu == Do::EditMenu || code == Step::RevertRecord ||
@@ -169,7 +168,7 @@ Failure performStep(StepCall &call) {
     errors.alwaysTold = row ? row->alwaysTold : int16_t(Fail::None);
     const int file = call.document.id(); // the step may close it
     // Steps mean the records, not what somebody draws there.
-    const bool isDrawn = call.window && call.window->mode() == LayoutMode;
+    const bool isDrawn = call.window->mode() == LayoutMode;
     Failure failure = isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
     if (documentById(file)) failure = whyAbsent(call.document, failure);
     errors.step = 0;
@@ -193,19 +192,19 @@ void leaveScriptsField() {
 void addOwnSteps() {
     static const StepRow rows[] = {
         // What runs next
-        {.code = Step::PerformScript, .run = performScriptStep, .needsWindow = false},
-        {.code = Step::Pause, .run = pauseStep, .needsWindow = false},
-        {.code = Step::If, .run = ifStep, .needsWindow = false},
-        {.code = Step::Else, .run = elseStep, .needsWindow = false},
-        {.code = Step::EndIf, .run = nothing, .needsWindow = false},
-        {.code = Step::Loop, .run = loopStep, .needsWindow = false},
-        {.code = Step::ExitLoopIf, .run = exitLoopStep, .needsWindow = false},
-        {.code = Step::EndLoop, .run = endLoopStep, .needsWindow = false},
-        {.code = Step::Remark, .run = nothing, .needsWindow = false},
-        {.code = Step::HaltScript, .run = haltStep, .needsWindow = false},
-        {.code = Step::ExitScript, .run = exitScriptStep, .needsWindow = false},
-        {.code = Step::AllowStop, .run = allowStopStep, .needsWindow = false},
-        {.code = Step::CaptureErrors, .run = captureErrorsStep, .needsWindow = false},
+        {.code = Step::PerformScript, .run = performScriptStep},
+        {.code = Step::Pause, .run = pauseStep},
+        {.code = Step::If, .run = ifStep},
+        {.code = Step::Else, .run = elseStep},
+        {.code = Step::EndIf, .run = nothing},
+        {.code = Step::Loop, .run = loopStep},
+        {.code = Step::ExitLoopIf, .run = exitLoopStep},
+        {.code = Step::EndLoop, .run = endLoopStep},
+        {.code = Step::Remark, .run = nothing},
+        {.code = Step::HaltScript, .run = haltStep},
+        {.code = Step::ExitScript, .run = exitScriptStep},
+        {.code = Step::AllowStop, .run = allowStopStep},
+        {.code = Step::CaptureErrors, .run = captureErrorsStep},
         // Layouts, records, fields
         {.code = Step::GoToLayout, .run = goToLayoutStep},
         {.code = Step::GoToRecord, .run = goToRecordStep},
@@ -221,7 +220,7 @@ void addOwnSteps() {
         {.code = Step::InsertResult, .run = insertResultStep},
         {.code = Step::CopyAllRecords, .run = copyAllStep},
         {.code = Step::CopyRecord, .run = copyRecordStep},
-        {.code = Step::WriteToDisk, .run = flushStep, .needsWindow = false},
+        {.code = Step::WriteToDisk, .run = flushStep},
         // Windows and messages
         {.code = Step::ViewAsList, .run = viewAsListStep},
         {.code = Step::AdjustWindow, .run = adjustWindowStep},
@@ -229,9 +228,9 @@ void addOwnSteps() {
         {.code = Step::RefreshWindow, .run = refreshStep},
         {.code = Step::ScrollWindow, .run = scrollStep},
         {.code = Step::SetZoom, .run = zoomStep},
-        {.code = Step::ShowMessage, .run = messageStep, .needsWindow = false},
-        {.code = Step::ShowMessageToo, .run = messageStep, .needsWindow = false},
-        {.code = Step::Beep, .run = beepStep, .needsWindow = false},
+        {.code = Step::ShowMessage, .run = messageStep},
+        {.code = Step::ShowMessageToo, .run = messageStep},
+        {.code = Step::Beep, .run = beepStep},
         // Commands with settings of the script's own
         {.code = Step::Sort, .restores = Setting::SortOrder},
         {.code = Step::FindMode, .restores = Setting::Requests},
@@ -239,10 +238,10 @@ void addOwnSteps() {
         {.code = Step::ImportRecords, .restores = Setting::ImportOrder},
         {.code = Step::ExportRecords, .restores = Setting::ExportOrder, .alwaysTold = Fail::NoAccess},
         // What this program never does, whatever a file says
-        {.code = Step::NeverThere, .run = notAvailable, .needsWindow = false},
-        {.code = Step::Code(66), .run = notAvailable, .needsWindow = false},
-        {.code = Step::Code(67), .run = notAvailable, .needsWindow = false},
-        {.code = Step::Code(88), .run = notAvailable, .needsWindow = false},
+        {.code = Step::NeverThere, .run = notAvailable},
+        {.code = Step::Code(66), .run = notAvailable},
+        {.code = Step::Code(67), .run = notAvailable},
+        {.code = Step::Code(88), .run = notAvailable},
     };
     table().clear(); // of a frame before this one
     enders().clear();

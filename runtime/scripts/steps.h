@@ -19,8 +19,8 @@ using namespace commands;
 class Engine;
 
 struct StepCall {
-    Document &document;     // of the script, or of the button's window
-    DocumentWindow *window; // null in programs without windows
+    Document &document; // of the script, or of the button's window
+    DocumentWindow *window;
     const Step &step;
     Engine &engine;
 
@@ -41,7 +41,6 @@ Bytes keptByScript();
 struct StepRow {
     Step::Code code;
     Failure (*run)(StepCall &) = nullptr; // null: its menu's command
-    bool needsWindow = true;
     Setting restores = Setting::None;
     // A failure that is told to the person even while the script captures errors, unless the step runs
     // without its dialog.
