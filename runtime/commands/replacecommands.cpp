@@ -148,56 +148,49 @@ Failure replaceAll(const FieldRun &run, const Replacement &replacement, const Fi
     return done;
 }
 
-// With the field left; `record`: the one in use.
-Failure replaceIn(CommandCall &call, const Target &target, const RecordCursor &record) {
+// What the step says, or the person.
+Failure choose(CommandCall &call, const Target &target, const FieldValue &contents,
+               Replacement &replacement) {
     DocumentWindow &window = *call.window;
-    const Answer<FieldValue> contents = getValue(record, target.field.key);
-    if (contents.failed()) return contents.failure();
-    const Answer<FieldRun> run = runOver(window.document(), target.field.key);
-    if (!run) return run.failure();
-    Replacement replacement;
     takeSerials(target, replacement);
     const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
     if (showsDialog(call)) {
         if (replacement.asField) takeSerials(target, replacement);
+        const Answer<FieldRun> run = runOver(window.document(), target.field.key);
+        if (!run) return run.failure();
         const int records = RecordCursor(*run->document, run->list).count();
         showDocument(window.document()); // a script may work in a file behind
-        if (!askReplacement(window, target, records, contents.valueOr({}), replacement)) return Fail::Stopped;
+        if (!askReplacement(window, target, records, contents, replacement)) return Fail::Stopped;
     } else if (!stored) {
         return {Fail::WrongReplacement, {}, {}};
     }
     const bool serials = replacement.kind == Replacement::Serials;
     if (serials && replacement.asField) takeSerials(target, replacement);
     replacement.keepsNext = replacement.keepsNext && target.entersSerials();
-    if ((serials && !target.takesSerials()) || !target.isStandard() ||
-        (replacement.kind == Replacement::Formula && replacement.formula.code.empty()))
-        return {Fail::WrongReplacement, {}, {}};
-
-    const Failure failure = replaceAll(*run, replacement, contents.valueOr({}));
-    window.recordsChanged();
-    return failure;
+    const bool isRight = target.isStandard() && (!serials || target.takesSerials()) &&
+                         (replacement.kind != Replacement::Formula || !replacement.formula.code.empty());
+    return isRight ? Failure() : Fail::WrongReplacement;
 }
 
 Failure replaceCommand(CommandCall &call) {
+    DocumentWindow &window = *call.window;
     const FieldPlace place = ActiveEdit::place();
-    const Answer<Target> target = targetOf(*call.window);
+    const Answer<Target> target = targetOf(window);
     if (!target) return target.failure();
-    if (!ActiveEdit::leave(Leave::Stay)) return Fail::Stopped;
-    const InUse used = inUse(*call.window);
+    if (!storeSoFar()) return Fail::Stopped;
     const RecordCursor record = *ActiveEdit::record();
     if (record.record().empty()) return Fail::NoRecord;
-    const EditRecord *text = ActiveEdit::text();
-    const Text before = text ? text->QTEGetText() : Text();
-    const std::pair<int, int> selection = text ? text->QTEGetSelRange() : std::pair(0, 0);
+    const Answer<FieldValue> contents = getValue(inUse(window).record, target->field.key);
+    if (contents.failed()) return contents.failure();
+    Replacement replacement;
+    if (Failure failure = choose(call, *target, contents.valueOr({}), replacement)) return failure;
     const std::function<void()> toRow = keepRow();
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    const Failure failure = replaceIn(call, *target, used.record);
-    ActiveEdit::enterFor(*call.window, place, record);
+    const Answer<FieldRun> run = runOver(window.document(), target->field.key);
+    const Failure failure = run ? replaceAll(*run, replacement, contents.valueOr({})) : run.failure();
+    window.recordsChanged();
+    ActiveEdit::enterFor(window, place, record);
     toRow();
-    // Who types on after "Cancel" does so where he was.
-    if (EditRecord *now = ActiveEdit::text();
-        now && failure.code == Fail::Stopped && now->QTEGetText() == before)
-        now->QTESetSelect(selection.first, selection.second);
     return failure;
 }
 

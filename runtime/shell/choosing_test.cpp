@@ -393,7 +393,7 @@ table Codice | Nome
         User user({[=] { dialogs::click(button); }});
         choose(program, command);
     };
-    for (const Command command : {Do::DeleteAllRecords, Do::LookUpAgain}) {
+    for (const Command command : {Do::DeleteAllRecords, Do::LookUpAgain, Replace}) {
         program.click("Codice");
         program.key(Qt::Key_End);
         program.type("c");
