@@ -76,19 +76,10 @@ Failure quitCommand(CommandCall &) {
 
 std::map<int, int32_t> followed; // the day, by file
 
-int32_t today() {
-    return SecondsToTypedValue(DateType, GetDateTime());
-}
-
-// As soon as another file opens it, in the midst of work. Who stops it there is not kept waiting once more.
-void followTodayAtOnce(Document &document) {
-    if (updateForToday(document).code == Fail::Stopped) followed[document.id()] = today();
-}
-
 // What depends on today's date follows it: when a file is opened, and at midnight. Files that are opened for
 // others have done so by then, unless it failed: that is asked about and told here.
 void followToday() {
-    const int32_t day = today();
+    const int32_t day = SecondsToTypedValue(DateType, GetDateTime());
     std::vector<int> open;
     for (const Document *document : openDocuments())
         open.push_back(document->id());
@@ -237,7 +228,7 @@ bool isForKiosk() {
 
 Shell::Shell(bool kiosk) {
     dialogs::nobodyThere = false;
-    whenNeeded = followTodayAtOnce;
+    whenNeeded = [](Document &document) { updateForToday(document); };
     loadPreferences();
     resources::InitCursorTable();
     m_frame = std::make_unique<Frame>(kiosk);

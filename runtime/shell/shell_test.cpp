@@ -455,19 +455,13 @@ TEST(Shell, AFileThatIsLookedUpInKnowsTheDay) {
               toQString(CurrentDateTimeText(DateType, program.document().formats())).toStdString());
 }
 
-TEST(Shell, WhoStopsTheWorkOfANewDayIsNotKeptWaitingAgain) {
-    struct Impatient : Answers { // but only once
-        std::unique_ptr<Progress> progress(int title, int64_t total, bool mayStop) override {
-            stopAt = stopAt < 0 && !std::exchange(hasStopped, true) ? 0 : -1;
-            return Answers::progress(title, total, mayStop);
-        }
-        bool hasStopped = false;
-    };
+TEST(Shell, WhoStopsTheWorkOfANewDayGoesOnWithoutIt) {
     documentSettings().passwordRounds = 1;
     Program program(PriceList);
     leaveOnAnotherDay(program);
     program.start();
-    Impatient person;
+    Answers person;
+    person.stopAt = 0;
     program.key(Qt::Key_1, Qt::ControlModifier);
     ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }, 20'000));
     Text day;
