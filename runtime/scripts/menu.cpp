@@ -139,10 +139,6 @@ Failure pressButton(DocumentWindow &window, int object, int row) {
         forgetRow();
         leaveScriptsField();
     }
-    if (failure.code == Fail::NotAvailable && failure.about.empty()) {
-        dialogs::alert(NotNow, {stepName(step.code)});
-        return {};
-    }
     return failure.code == Fail::NoRecord ? Failure() : failure;
 }
 

@@ -219,10 +219,7 @@ layout Tasti
     EXPECT_EQ(solution.value("Esito"), "sì");
     EXPECT_FALSE(pressButton(solution.window(), buttons[1]));
     EXPECT_EQ(solution.window().cursor().number(), 3);
-    {
-        const dialogs::User user({[] { dialogs::click(1); }});
-        EXPECT_FALSE(pressButton(solution.window(), buttons[2])) << "told already";
-    }
+    EXPECT_EQ(pressButton(solution.window(), buttons[2]).alert, NotNow);
     EXPECT_EQ(pressButton(solution.window(), buttons[3]).code, 4100) << "no field to insert it into";
     ASSERT_TRUE(ActiveEdit::enterNext(solution.window(), true));
     EXPECT_FALSE(pressButton(solution.window(), buttons[3]));

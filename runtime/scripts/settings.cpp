@@ -63,7 +63,6 @@ Failure restoreSetting(StepCall &call, Setting setting) {
         FileSlot source = document.read();
         if (!DBKeyExists(source, home + kept.key)) continue;
         if (kept.unlessEmpty && isEmpty(source, home + kept.key)) continue;
-        call.engine.brought()[{document.id(), setting}] = home;
         if (setting == Setting::SortOrder) {
             if (Failure failure = setSortOrder(document, readSortOrder(source, home + kept.key)))
                 return failure;

@@ -99,6 +99,7 @@ Failure run(StepCall &call, const StepRow *row) {
 // no record is shown.
 Failure unavailable(StepCall &call, const Failure &failure) {
     const int code = call.step.code;
+    if (call.engine.state() != State::Running) return failure.told(NotNow, stepName(code)); // a button's
     const bool showsNone = call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
     const bool addsRecords = code == Step::NewRecord || code == Step::ImportRecords;
@@ -172,8 +173,7 @@ Failure performStep(StepCall &call) {
     Failure failure = isDrawn && !call.window->setMode(windows::Browse) ? Fail::Stopped : run(call, row);
     if (documentById(file)) failure = whyAbsent(call.document, failure);
     errors.step = 0;
-    const bool inScript = call.engine.state() == State::Running; // a button tells of any step
-    return inScript && failure.code == Fail::NotAvailable ? unavailable(call, failure) : failure;
+    return failure.code == Fail::NotAvailable && failure.about.empty() ? unavailable(call, failure) : failure;
 }
 
 void leaveScriptsField() {
