@@ -244,7 +244,9 @@ bool Engine::waitsForRequestsIn(DocumentWindow &window) const {
 bool Engine::hasMore() const {
     for (const ScriptCall &call : m_calls | std::views::reverse) {
         if (call.waits) return false; // it waits itself
-        const auto acts = [](const Step &step) { return !onlyStructures(step.code); };
+        const auto acts = [](const Step &step) {
+            return !onlyStructures(step.code) || step.code == Step::EndLoop; // which begins again
+        };
         if (call.closesFile || std::ranges::any_of(std::span(*call.steps).subspan(call.next), acts))
             return true;
     }

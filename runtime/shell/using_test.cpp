@@ -421,6 +421,7 @@ TEST(Using, ALayoutsButtonsAnswerAScriptThatWaitsForRequests) {
     constexpr const char *Source = R"(
 field Nome text
 field Esito global text
+field Conta global number
 layout Cerca
   body 200
     field Nome 10 10 200 18
@@ -440,6 +441,15 @@ script "Chiede solo"
   if Esito = ""
     find mode
     pause
+script Ripete
+  loop
+    if Conta = 1
+      perform find
+      set Esito = Nome
+    exit loop if Conta = 1
+    set Conta = 1
+    find mode
+    pause
 script "Aspetta in un record"
   pause
   set Esito = Nome
@@ -455,12 +465,11 @@ table Nome
         int script, button;
         scripts::State state;
         const char *shown, *outcome;
-    } cases[] = {{1, Finds, scripts::State::Idle, "Carla", "Carla"},
-                 {1, Cancels, scripts::State::Idle, "Anna", ""},
-                 {1, FindsElse, scripts::State::Idle, "Bruno", ""},
-                 {2, Finds, scripts::State::Idle, "Carla", ""},
-                 {3, Cancels, scripts::State::Paused, "Anna", ""},
-                 {3, FindsElse, scripts::State::Paused, "Bruno", ""}};
+    } cases[] = {
+        {1, Finds, scripts::State::Idle, "Carla", "Carla"}, {1, Cancels, scripts::State::Idle, "Anna", ""},
+        {1, FindsElse, scripts::State::Idle, "Bruno", ""},  {2, Finds, scripts::State::Idle, "Carla", ""},
+        {3, Finds, scripts::State::Idle, "Carla", "Carla"}, {4, Cancels, scripts::State::Paused, "Anna", ""},
+        {4, FindsElse, scripts::State::Paused, "Bruno", ""}};
     for (const auto &[script, button, state, shown, outcome] : cases) {
         SCOPED_TRACE(std::to_string(script) + " " + std::to_string(button));
         Program program(Source);
