@@ -147,10 +147,7 @@ private:
 
     // As a user dictionary, a file of another kind would be overwritten with words.
     bool isOtherKind(const QString &path) const {
-        const QString extension = QFileInfo(path).suffix().toLower();
-        return extension != kind().extension &&
-               std::any_of(std::begin(allKinds), std::end(allKinds),
-                           [&](const Kind &other) { return extension == other.extension; });
+        return QFileInfo(path).suffix().toLower() != kind().extension;
     }
 
     // The file is made, or an old one emptied, when the user confirms the dialog.

@@ -14,7 +14,6 @@ namespace {
 
 constexpr int LibraryName = 2055, ProfileSection = 2075, MainSetting = 10045, UserSetting = 10046;
 constexpr int UsualNames = 25100, MainName = 1, UserName = 2;
-constexpr int AskUserDictionary = 25007;
 constexpr int16_t NoDictionary = 901;
 
 std::optional<Library> load() {
@@ -56,54 +55,26 @@ File fileAt(const QString &path) {
     return !path.isEmpty() && pathOf(file) == info.absoluteFilePath() ? file : File();
 }
 
-QStringList knownFolders() {
-    const Profile profile = Profile::varelo();
-    QStringList folders{profile.text("Varelo", "Varelo Directory", {}),
-                        profile.text("Varelo", "User Directory", {}), programFolder(),
-                        QCoreApplication::applicationDirPath()};
-    for (const int setting : {MainSetting, UserSetting}) {
-        const QString chosen =
-            profile.text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
-        if (!chosen.isEmpty()) folders += QFileInfo(chosen).absolutePath();
-    }
-    folders.removeAll({});
-    return folders;
+// A dictionary is known by its ending, and by that of the file itself where a link leads to it: words are
+// written into those of users, and a solution may name any file.
+bool isDictionary(const QString &path, const char *ending) {
+    const QFileInfo file(QFileInfo(path).canonicalFilePath());
+    return file.isFile() && file.suffix().compare(ending, Qt::CaseInsensitive) == 0;
 }
 
 // What this computer uses where a file says nothing.
-QString usual(int setting, int name) {
+QString usual(int setting, int name, const char *ending) {
+    const Profile profile = Profile::varelo();
     const QString chosen =
-        Profile::varelo().text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
-    if (QFileInfo(chosen).isFile()) return QFileInfo(chosen).absoluteFilePath();
-    for (const QString &folder : knownFolders()) {
+        profile.text(toQString(GetString(ProfileSection)), toQString(GetString(setting)), {});
+    if (isDictionary(chosen, ending)) return QFileInfo(chosen).absoluteFilePath();
+    for (const QString &folder :
+         {profile.text("Varelo", "Varelo Directory", {}), profile.text("Varelo", "User Directory", {}),
+          programFolder(), QCoreApplication::applicationDirPath()}) {
         const QString path = QDir(folder).filePath(toQString(GetIndString(UsualNames, name)));
-        if (QFileInfo(path).isFile()) return path;
+        if (!folder.isEmpty() && isDictionary(path, ending)) return path;
     }
     return {};
-}
-
-// Those of a former kind count as missing.
-bool isThere(const File &file, const char *formerKind) {
-    const QString path = pathOf(file);
-    return !path.isEmpty() && !path.contains(formerKind, Qt::CaseInsensitive) && QFileInfo(path).isFile();
-}
-
-// User dictionaries that lie elsewhere and were chosen, one a line.
-constexpr char ChosenSection[] = "User Dictionaries";
-
-bool mayWriteInto(const QString &path) {
-    const Profile profile = Profile::varelo();
-    for (const QString &key : profile.keys(ChosenSection))
-        if (profile.text(ChosenSection, key, {}) == path) return true;
-    const QString folder = QFileInfo(path).canonicalPath();
-    return std::ranges::any_of(
-        knownFolders(), [&](const QString &each) { return QFileInfo(each).canonicalFilePath() == folder; });
-}
-
-void keepChosen(const QString &path) {
-    Profile profile = Profile::varelo();
-    if (!path.isEmpty() && !mayWriteInto(path))
-        profile.write(ChosenSection, QString::number(profile.keys(ChosenSection).size() + 1), path);
 }
 
 struct DocumentSpelling { // what is known of an open file
@@ -112,35 +83,19 @@ struct DocumentSpelling { // what is known of an open file
         FileSlot slot = document.read();
         settings = {};
         const bool isOwn = bool(DBGetRecord(slot, at::Dictionaries, settings));
-        if (!isThere(settings.main, ".msp")) settings.main = fileAt(usual(MainSetting, MainName));
+        if (!isDictionary(pathOf(settings.main), "mpr"))
+            settings.main = fileAt(usual(MainSetting, MainName, "mpr"));
         const bool wantsNone = isOwn && settings.user.name.empty();
-        if (!wantsNone && !isThere(settings.user, ".usp"))
-            settings.user = fileAt(usual(UserSetting, UserName));
+        if (!wantsNone && !isDictionary(pathOf(settings.user), "upr"))
+            settings.user = fileAt(usual(UserSetting, UserName, "upr"));
     }
 
     StoredDictionarySettings settings;
-    QString trusted, refused;   // user dictionaries: one that may be written into, one that may not
     bool isToldWithout = false; // that it has no main dictionary
 };
 
 DocumentSpelling &spellingOf(Document &document) {
     return document.state<DocumentSpelling>();
-}
-
-// Words would be written into it.
-QString allowedUserDictionary(Document &document, bool mayAsk) {
-    DocumentSpelling &known = spellingOf(document);
-    const QString path = pathOf(known.settings.user);
-    if (path.isEmpty() || path == known.trusted) return path;
-    if (!mayWriteInto(path)) {
-        if (!mayAsk || path == known.refused) return {};
-        if (!questions().confirm(AskUserDictionary, {document.title(), toText(path)})) {
-            known.refused = path;
-            return {};
-        }
-        keepChosen(path);
-    }
-    return known.trusted = path;
 }
 
 // ---- The pair in use
@@ -181,11 +136,12 @@ bool hasUserDictionary(Document &document) {
     return hasMainDictionary(document) && !spellingOf(document).settings.user.name.empty();
 }
 
-bool useDictionaries(Document &document, bool mayAsk) {
+bool useDictionaries(Document &document, bool again) {
     if (!hasMainDictionary(document)) return false;
-    const Pair wanted{pathOf(spellingOf(document).settings.main), allowedUserDictionary(document, mayAsk)};
+    const StoredDictionarySettings &settings = spellingOf(document).settings;
+    const Pair wanted{pathOf(settings.main), pathOf(settings.user)};
     if (inUse == wanted) return true;
-    if (!mayAsk && missing == wanted) return false;
+    if (!again && missing == wanted) return false;
     unload();
     const Paths paths(wanted);
     uint8_t mainOpen = 1, userOpen = !wanted.user.isEmpty();
@@ -245,17 +201,13 @@ Failure chooseDictionaries(CommandCall &call) {
     if (std::string(paths.main) + '\n' + paths.user == before) return {};
     settings.main = fileAt(QFile::decodeName(paths.main));
     settings.user = fileAt(QFile::decodeName(paths.user));
-    spellingOf(document).trusted = pathOf(settings.user);
-    keepChosen(pathOf(settings.user));
     return writeSettings(document, settings);
 }
 
 Failure editUserDictionary(CommandCall &call) {
-    Document &document = call.window->document();
-    const QString user = allowedUserDictionary(document, true);
-    if (user.isEmpty()) return Fail::Stopped;
+    const StoredDictionarySettings settings = settingsOf(call.window->document());
     unload();
-    const Paths paths({pathOf(settingsOf(document).main), user});
+    const Paths paths({pathOf(settings.main), pathOf(settings.user)});
     uint8_t mainOpen = 1, userOpen = 1;
     const dialogs::Up dialog;
     library()->editUserDictionary(paths.main, paths.user, 0, 0, &mainOpen, &userOpen, true, nullptr);

@@ -27,10 +27,9 @@ const Library *library(); // null: it is not there, or of another kind
 bool hasMainDictionary(Document &document);
 bool hasUserDictionary(Document &document);
 
-// Loads the document's dictionaries in place of another's. A user dictionary that the file names and that
-// lies where this computer keeps none is used only when the person has chosen it, or agrees, for good;
-// without `mayAsk` it is left out until then.
-bool useDictionaries(Document &document, bool mayAsk = true);
+// Loads the document's dictionaries in place of another's. `again`: also where that has failed before, which
+// the person knows.
+bool useDictionaries(Document &document, bool again = true);
 
 // Whether the dialog shows the text around its word: as long as the file is open.
 void keepContext(Document &document, bool shown);

@@ -278,46 +278,36 @@ TEST(Spelling, ANewDictionaryLiesWhereOneSaysAndKeepsItsWordBelowAHeldKey) {
     EXPECT_EQ(words.readAll(), "zorbulo\n");
 }
 
-TEST(Spelling, AsksOnceForADictionaryThatLiesElsewhere) {
+// Words that people add are written there, and solutions come from anywhere.
+TEST(Spelling, TakesAUserDictionaryFromAnywhereAndNoOtherFile) {
     QTemporaryDir folder;
-    QFile words(folder.filePath("altro.upr"));
-    ASSERT_TRUE(words.open(QFile::WriteOnly));
-    words.write("Zorbulo\n");
-    words.close();
-    for (const size_t questions : {1, 0}) { // today and tomorrow
+    for (const char *name : {"altro.upr", "note.txt"}) {
+        QFile words(folder.filePath(name));
+        ASSERT_TRUE(words.open(QFile::WriteOnly));
+        words.write("Zorbulo\n");
+    }
+    ASSERT_TRUE(QFile::link(folder.filePath("note.txt"), folder.filePath("note.upr")));
+    for (const auto &[name, used] :
+         {std::pair("altro.upr", "altro.upr"), {"note.txt", "Utente.upr"}, {"note.upr", "Utente.upr"}}) {
         Solution solution(std::string(Letters) + "record\n  Titolo: Zorbulo\n");
         addSpellingCommands();
         StoredDictionarySettings named = settingsOf(solution.document());
-        named.user = {toText(folder.path()), "altro.upr"};
+        named.user = {toText(folder.path()), name};
         ASSERT_FALSE(writeSettings(solution.document(), named));
-        solution.answers.choices = {1};
-        const dialogs::User user({press(21)}); // the word is known
+        EXPECT_EQ(settingsOf(solution.document()).user.name, used) << name;
+        const bool isKnown = std::string(name) == used;
+        const dialogs::User user(isKnown ? std::vector{press(21)} : std::vector{press(22), press(21)});
         EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
-        EXPECT_EQ(solution.answers.asked.size(), questions);
+        EXPECT_TRUE(solution.answers.asked.empty());
     }
 }
 
-TEST(Spelling, AsksBeforeItWritesIntoADictionaryThatAFileNames) {
+TEST(Spelling, UsesItsOwnDictionariesForThoseThatAreOnlyElsewhere) {
     Solution solution(std::string(Letters) + "record\n  Titolo: zorbulo\n");
     addSpellingCommands();
-    const StoredDictionarySettings usual = settingsOf(solution.document());
-    EXPECT_EQ(usual.main.name, "Italiano.mpr");
-    EXPECT_EQ(usual.user.name, "Utente.upr");
-    QTemporaryDir folder;
-    QFile words(folder.filePath("altro.upr"));
-    ASSERT_TRUE(words.open(QFile::WriteOnly));
-    words.write("Zorbulo\n");
-    words.close();
-    StoredDictionarySettings named = usual;
-    named.user = {toText(folder.path()), "altro.upr"};
-    ASSERT_FALSE(writeSettings(solution.document(), named));
-    solution.answers.choices = {2};
-    {
-        const dialogs::User user({press(22), press(21)}); // without its words
-        EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
-    }
-    EXPECT_EQ(solution.answers.asked.size(), 1u);
-    ASSERT_FALSE(writeSettings(solution.document(), usual));
+    StoredDictionarySettings named = settingsOf(solution.document());
+    EXPECT_EQ(named.main.name, "Italiano.mpr");
+    EXPECT_EQ(named.user.name, "Utente.upr");
     named.main = {"/nonce", "via.mpr"};
     named.user = {"/nonce", "via.upr"};
     ASSERT_FALSE(writeSettings(solution.document(), named));
