@@ -225,8 +225,8 @@ void Engine::cancel() {
 
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
-    // Where steps have led nowhere all records are there at the next opening.
-    if (emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0)
+    // By the next opening nobody knows why it shows none.
+    if (shownList(document) == FoundSetList && RecordCursor(document, FoundSetList).count() == 0)
         inAction([&] { return showAllRecords(document); });
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
     if (std::ranges::none_of(m_calls, own)) return;
@@ -437,18 +437,16 @@ void Engine::run(const Step &step) {
     beginPause(*m_wantedPause);
 }
 
-// A value against its field's rules is told as where people type it. No password would help with a file that
-// cannot be written; scripts know one number for both.
+// A value against its field's rules is told as where people type it.
 void report(int document, const Failure &failure) {
-    constexpr int ReadOnlyNotice = 16, Plain = 9999;
+    constexpr int Plain = 9999;
     Document *file = documentById(document);
     // A criterion's failure is about the field's name, where a value's has the field's own message.
     if (file && Fail::isRefusal(failure.code) && failure.about != fieldName(*file, failure.field))
         if (const Answer<FieldRef> field = resolveField(*file, failure.field))
             return questions().report(
                 failure.told(Plain, dialogs::textOf(dialogs::refusalOf(*field->document, failure))));
-    if (failure.code != Fail::NoAccess || !file || !file->readOnly()) return questions().report(failure);
-    if (!Engine::one().errors.captured) questions().choose(ReadOnlyNotice, {file->title()});
+    questions().report(failure);
 }
 
 // ---- Going elsewhere
