@@ -152,10 +152,9 @@ Failure replaceAll(const FieldRun &run, const Replacement &replacement, const Fi
 Failure choose(CommandCall &call, const Target &target, const FieldValue &contents,
                Replacement &replacement) {
     DocumentWindow &window = *call.window;
-    takeSerials(target, replacement);
     const bool stored = !call.settings.empty() && fromStored(call.settings, replacement);
+    if (replacement.asField) takeSerials(target, replacement);
     if (showsDialog(call)) {
-        if (replacement.asField) takeSerials(target, replacement);
         const Answer<FieldRun> run = runOver(window.document(), target.field.key);
         if (!run) return run.failure();
         const int records = RecordCursor(*run->document, run->list).count();
@@ -165,7 +164,6 @@ Failure choose(CommandCall &call, const Target &target, const FieldValue &conten
         return {Fail::WrongReplacement, {}, {}};
     }
     const bool serials = replacement.kind == Replacement::Serials;
-    if (serials && replacement.asField) takeSerials(target, replacement);
     replacement.keepsNext = replacement.keepsNext && target.entersSerials();
     const bool isRight = target.isStandard() && (!serials || target.takesSerials()) &&
                          (replacement.kind != Replacement::Formula || !replacement.formula.code.empty());
