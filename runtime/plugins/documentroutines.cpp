@@ -22,11 +22,6 @@ std::vector<Document *> shown() {
     return all;
 }
 
-DocumentWindow *windowOf(TBDocument number) {
-    const Document *document = documentById(number);
-    return document ? windows::windowOf(*document) : nullptr;
-}
-
 Answer<FieldRef> fieldOf(TBDocument number, const char *name) {
     Document *document = documentById(number);
     const Answer<CatalogKey> key = document ? findFieldByName(*document, take(name)) : Answer<CatalogKey>();
@@ -35,7 +30,7 @@ Answer<FieldRef> fieldOf(TBDocument number, const char *name) {
 
 template <int menu, int item> int16_t command(TBDocument document) {
     CommandCall call;
-    call.window = windowOf(document);
+    call.window = windowById(document);
     if (!call.window || ReadingOnly::isOn()) return TBNotOffered;
     return perform({menu, item}, call).code;
 }
@@ -89,7 +84,7 @@ void addFiles(TBRoutines &all) {
         Document *document = documentById(number);
         if (!document || !info) return uint8_t(0);
         info->flags = document->privileges() | (document->readOnly() ? ReadOnly : 0) |
-                      (windows::windowOf(*document) ? HasWindow : 0) |
+                      (windowOf(*document) ? HasWindow : 0) |
                       (hasSettingsFor(*document, calledPlugin()) ? HasSettings : 0);
         giveUtf8(fileName(*document), info->name, sizeof info->name);
         giveUtf8(document->path(), info->path, sizeof info->path);
@@ -118,7 +113,7 @@ void addFiles(TBRoutines &all) {
 
 void addLayoutsAndFields(TBRoutines &all) {
     all.GetCurrentLayoutKey = [](TBDocument number) {
-        DocumentWindow *window = windowOf(number);
+        DocumentWindow *window = windowById(number);
         if (!window) return int16_t(0);
         const std::vector<LayoutName> layouts = layoutNames(window->document());
         const auto at = std::ranges::find(layouts, window->layout().key, &LayoutName::key);
@@ -165,7 +160,7 @@ void addCommandRoutines(TBRoutines &all) {
     };
     all.CommitCurrentRecord = [](TBDocument) { return routines().CommitActiveEdit(); };
     all.GoToRecordCommand = [](TBDocument document, int32_t number) {
-        DocumentWindow *window = windowOf(document);
+        DocumentWindow *window = windowById(document);
         if (!window || ReadingOnly::isOn()) return int16_t(TBNotOffered);
         const bool isThere = number >= 1 && number <= window->cursor().count();
         return int16_t(isThere && window->goToRecord(number) ? 0 : Fail::NoRecord);

@@ -164,8 +164,7 @@ void Engine::beginPause(milliseconds time) {
     forgetRow();
     setState(State::Paused);
     if (time.count() > 0) m_pause.start(std::min(time, LongestPause));
-    Document *document = documentById(shown);
-    DocumentWindow *window = document ? windowOf(*document) : nullptr;
+    DocumentWindow *window = windowById(shown);
     if (!window) return;
     std::function<void()> cancel;
     if (errors.mayStop) cancel = [this] { this->cancel(); };
@@ -255,8 +254,7 @@ bool Engine::hasMore() const {
 
 // What is shown now, others have chosen.
 static bool hasLostRequests(const ScriptCall &waiting) {
-    const Document *document = documentById(waiting.document);
-    DocumentWindow *window = document ? windowOf(*document) : nullptr;
+    DocumentWindow *window = windowById(waiting.document);
     return waiting.waitsForRequests && !(window && window->findMode());
 }
 
@@ -431,8 +429,7 @@ void Engine::run(const Step &step) {
     }
     if (failure) dialogs::noteError(failure.code);
     if (!m_wantedPause || errors.ended) return;
-    document = documentById(id);
-    window = document ? windowOf(*document) : nullptr;
+    window = windowById(id);
     if (!m_calls.empty()) m_calls.back().waitsForRequests = window && window->findMode();
     beginPause(*m_wantedPause);
 }
@@ -521,17 +518,20 @@ void Engine::showNow(DocumentWindow &window) {
 }
 
 void Engine::showWork() {
-    Document *document = documentById(shown);
-    DocumentWindow *window = document && !m_frozen ? windowOf(*document) : nullptr;
-    if (window) showNow(*window);
+    DocumentWindow *window = windowById(shown);
+    if (window && !m_frozen) showNow(*window);
 }
 
 void Engine::showFront() {
-    Document *document = documentById(shown);
-    if (document && windowOf(*document)) showDocument(*document);
+    if (DocumentWindow *window = windowById(shown)) showDocument(window->document());
 }
 
 // ---- The folder's interface
+
+DocumentWindow *windowById(int document) {
+    const Document *open = documentById(document);
+    return open ? windowOf(*open) : nullptr;
+}
 
 Failure startScript(Document &document, const Bytes &key) {
     return Engine::one().start(document, key, {});

@@ -105,9 +105,9 @@ void install(Frame &frame) {
     // After the click that it came by: the step may close the window.
     frame.button = [&frame](DocumentWindow &window, int object, int row) {
         startSoon(&frame, [id = window.document().id(), object, row] {
-            Document *document = documentById(id);
-            if (!document || !windowOf(*document)) return;
-            if (const Failure failure = pressButton(*windowOf(*document), object, row)) report(id, failure);
+            DocumentWindow *window = windowById(id);
+            const Failure failure = window ? pressButton(*window, object, row) : Failure();
+            if (failure) report(id, failure);
         });
     };
 }

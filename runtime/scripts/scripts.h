@@ -21,6 +21,7 @@ Failure startScript(Document &document, const Bytes &key);
 // The step of a layout's button; `object` is the end of its group, `row` that of its portal.
 Failure pressButton(DocumentWindow &window, int object, int row = 1);
 
+DocumentWindow *windowById(int document); // null: the file is closed, or has none
 // Shows a file that is opened: with the layout and the script that it begins with. Without `front` it stays
 // behind the others.
 DocumentWindow &present(Document &document, bool front = true);
