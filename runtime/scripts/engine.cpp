@@ -224,8 +224,8 @@ void Engine::cancel() {
 
 // A file goes: its scripts cannot go on, and who waits for them neither.
 void Engine::closing(Document &document) {
-    // By the next opening nobody knows why it shows none.
-    if (shownList(document) == FoundSetList && RecordCursor(document, FoundSetList).count() == 0)
+    // Where steps have led nowhere all records are there at the next opening.
+    if (emptied.erase(document.id()) > 0 && RecordCursor(document, shownList(document)).count() == 0)
         inAction([&] { return showAllRecords(document); });
     const auto own = [&](const ScriptCall &call) { return call.document == document.id(); };
     if (std::ranges::none_of(m_calls, own)) return;

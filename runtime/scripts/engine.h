@@ -69,6 +69,7 @@ public:
     dialogs::ScriptErrors errors; // as the dialogs follow them
     int messageChoice = 0;        // the button of the last message
     int shown = 0;                // id of the file that comes to the front at the end
+    std::set<int> emptied;        // files that steps led nowhere in: they show no records till the end
     bool quitsAfterwards = false;
     std::vector<int> closingScripts; // files whose closing script has been started, see changed()
     bool isClosing() const;          // a closing script has not ended yet

@@ -215,6 +215,7 @@ static Failure leadNowhere(StepCall &call, const Failure &why) {
     const Answer<Document *> file = relatedDocument(call.document, call.step.name);
     const bool mustStay = file && isEdited(**file) && (why.code == Fail::Stopped || !ActiveEdit::leave());
     if (!file || mustStay || call.engine.state() != State::Running) return why;
+    call.engine.emptied.insert((*file)->id());
     const Failure failure = showNoRecords(**file);
     return failure ? failure : why;
 }
