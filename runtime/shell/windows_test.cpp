@@ -67,7 +67,7 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
                 second = frameOf(*windowOf(**other))->geometry();
     EXPECT_FALSE(first.intersects(second));
     auto *face = frameOf(program.window())->findChild<QWidget *>("ruler8");
-    EXPECT_EQ(face->width(), face->minimumWidth()) << "the ruler leaves out what has no room";
+    EXPECT_EQ(face->width(), face->minimumWidth()) << "the window cuts the ruler off";
     program.restart();
     EXPECT_EQ(frameOf(program.window())->geometry(), first);
     program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);

@@ -10,7 +10,6 @@
 #include <QButtonGroup>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QTimer>
 #include <algorithm>
 #include <cmath>
 
@@ -271,10 +270,12 @@ TextRuler::TextRuler(QWidget *parent, DocumentWindow &window) : QWidget(parent),
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(0, 0, 0, 0);
     column->setSpacing(0);
-    auto *row = m_controls = new QHBoxLayout;
+    auto *controls = new QWidget;
+    auto *row = new QHBoxLayout(controls);
+    row->setSizeConstraint(QLayout::SetFixedSize); // a narrow window cuts it off; menus have all of it
     row->setContentsMargins(4, 2, 4, 2);
     row->setSpacing(2);
-    column->addLayout(row);
+    column->addWidget(controls, 0, Qt::AlignLeft);
     m_scale = new Scale(this, window);
     m_scale->open = [this](Command dialog) { command(dialog); };
     column->addWidget(m_scale);
@@ -317,7 +318,7 @@ TextRuler::TextRuler(QWidget *parent, DocumentWindow &window) : QWidget(parent),
         m_tabs.push_back(tab);
         add(tab);
     }
-    row->addStretch();
+    row->addSpacing(6);
     m_units = popup(2, UnitsMenu);
     m_units->setText(menuText(UnitsMenu, 1));
     add(m_units);
@@ -396,30 +397,6 @@ void TextRuler::follow(int origin) {
         for (QToolButton *button : *group)
             button->setEnabled(formats);
     m_scale->follow(origin);
-}
-
-// The pane is being laid out: buttons that came or went now would begin that again in the middle of it.
-void TextRuler::resizeEvent(QResizeEvent *) {
-    QTimer::singleShot(0, this, [this] { showWhatFits(); });
-}
-
-// In a narrow window the rest keeps its size; the menus have what is left out.
-void TextRuler::showWhatFits() {
-    const std::vector<QToolButton *> groups[] = {{m_units}, m_tabs, m_alignments, m_faces, {m_font}};
-    int left = width() - m_controls->contentsMargins().left() - m_controls->contentsMargins().right() -
-               m_size->width();
-    int last = int(std::size(groups));
-    while (last > 0) {
-        int wanted = 6;
-        for (const QToolButton *button : groups[last - 1])
-            wanted += std::max(button->minimumWidth(), button == m_units ? button->sizeHint().width() : 0) +
-                      m_controls->spacing();
-        if ((left -= wanted) < 0) break;
-        --last;
-    }
-    for (int i = 0; i < int(std::size(groups)); ++i)
-        for (QToolButton *button : groups[i])
-            button->setVisible(i >= last);
 }
 
 void TextRuler::mouseDoubleClickEvent(QMouseEvent *) {

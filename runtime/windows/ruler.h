@@ -3,7 +3,6 @@
 
 #include "runtime/windows/windows.h"
 
-#include <QHBoxLayout>
 #include <QToolButton>
 
 namespace windows {
@@ -24,16 +23,13 @@ public:
 
 protected:
     void mouseDoubleClickEvent(QMouseEvent *event) override;
-    void resizeEvent(QResizeEvent *event) override;
 
 private:
     QToolButton *button(int item, Command command);
     QToolButton *popup(int item, int menu);
     void chooseUnits();
-    void showWhatFits();
 
     QToolButton *m_font, *m_size, *m_units;
-    QHBoxLayout *m_controls;
     std::vector<QToolButton *> m_faces, m_alignments, m_tabs;
     DocumentWindow &m_window;
     Scale *m_scale;

@@ -6,6 +6,7 @@
 #include "runtime/records/showing.h"
 #include "runtime/windows/clicks.h"
 
+#include <QBoxLayout>
 #include <QCloseEvent>
 #include <QGridLayout>
 #include <QMdiArea>
