@@ -116,12 +116,6 @@ int16_t pasteContents(const Parts &parts, bool dotsFirst) {
     return contents.isEmpty() ? int16_t(Fail::NothingThere) : ActiveEdit::setContents(contents);
 }
 
-Answer<Contents> contentsInEdit() {
-    const Answer<FieldValue> value = getValue(edit().record(), edit().field);
-    if (!value) return value.failed() ? Answer<Contents>(value.failure()) : Answer<Contents>();
-    return value->isEmpty() ? Answer<Contents>() : contentsOf(*value);
-}
-
 int16_t store(const Contents &contents, Document *home) {
     Edit &e = edit();
     Action action;
@@ -220,7 +214,7 @@ StyledText textOf(const Parts &parts, bool withStyles) {
 Parts partsToDrag() {
     Parts parts = partsInEdit();
     const Answer<Contents> contents = edit().kind == Edit::Container ? contentsInEdit() : Answer<Contents>();
-    if (!contents) return parts;
+    if (!contents || contents->isEmpty()) return parts;
     for (const ContainerTools &tools : containerTools())
         if (tools.drag) tools.drag(*contents, parts);
     if (!contents->kind() || contents->form() == ContentForm::Object) return parts;
@@ -249,7 +243,7 @@ Parts partsInEdit() {
     if (e.kind != Edit::Container) return e.text ? textParts() : Parts();
     const Answer<Contents> contents = contentsInEdit();
     const Answer<FieldValue> value = getValue(e.record(), e.field);
-    return contents ? containerParts(*contents, value->home) : Parts();
+    return contents && !contents->isEmpty() ? containerParts(*contents, value->home) : Parts();
 }
 
 int16_t putParts(const Parts &parts, bool withStyles) {
@@ -270,7 +264,7 @@ int16_t ActiveEdit::setContents(const Contents &contents, Document *home) {
     if (const int16_t code = store(contents, home)) return code;
     e.undo.last = contents.isEmpty() ? Undo::Clearing : Undo::Paste;
     e.undo.done = false;
-    e.undo.contents = before ? *before : Contents();
+    e.undo.contents = before.valueOr({});
     return 0;
 }
 

@@ -12,19 +12,15 @@ void addContainerTools(ContainerTools tools) {
     containerTools().push_back(std::move(tools));
 }
 
-namespace {
-
-Answer<Contents> shownContents() {
+Answer<Contents> contentsInEdit() {
     const Answer<FieldValue> value = getValue(edit().record(), edit().field);
     if (value.failed()) return value.failure();
     return value && !value->isEmpty() ? contentsOf(*value) : Contents();
 }
 
-} // namespace
-
 void ActiveEdit::openContents() {
     if (!isContainer() || edit().host->findMode()) return;
-    const Answer<Contents> contents = shownContents();
+    const Answer<Contents> contents = contentsInEdit();
     if (!contents) return;
     for (const ContainerTools &tools : containerTools()) {
         if (tools.open && tools.open(*contents)) return;
@@ -33,7 +29,7 @@ void ActiveEdit::openContents() {
 
 Text ActiveEdit::toolOfContents() {
     if (!isContainer() || edit().host->findMode()) return {};
-    const Answer<Contents> contents = shownContents();
+    const Answer<Contents> contents = contentsInEdit();
     if (!contents) return {};
     for (const ContainerTools &tools : containerTools()) {
         if (const Text name = tools.name ? tools.name(*contents) : Text(); !name.empty()) return name;

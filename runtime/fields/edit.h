@@ -161,6 +161,7 @@ bool dragFrom(const MousePress &press); // false: it is a click
 
 // ---- Containers (containertools.cpp)
 std::vector<ContainerTools> &containerTools();
+Answer<Contents> contentsInEdit(); // empty ones, too
 
 // The bar at the right edge of a scrolling field, see EditCallbacks::control.
 bool hasScrollBar();

@@ -108,16 +108,11 @@ Failure store(const Answer<Contents> &contents) {
 }
 
 Failure insertPicture(CommandCall &call) {
-    std::string path = call.file;
-    bool asReference = call.options & Step::AsReference;
-    if (path.empty()) {
-        const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, PicturePatterns, true);
-        if (!chosen) return Fail::Stopped;
-        path = chosen->path.toStdString();
-        asReference = chosen->extras[0].value;
-    }
+    const Answer<Contents> contents =
+        call.file.empty() ? askPicture() : picture(call.file, call.options & Step::AsReference);
+    if (!contents && !contents.failed()) return Fail::Stopped;
     if (!canInsert(call)) return Fail::FieldNotWritable; // a script may have run meanwhile
-    return store(picture(path, asReference));
+    return store(contents);
 }
 
 Failure insertFilm(CommandCall &call) {
