@@ -132,7 +132,7 @@ LiveObject *loadActive() {
     const std::optional<ContentPlace> place = placeInEdit();
     if (!place) return nullptr;
     const Seen shown = *seen();
-    const bool isNew = active && active->known.empty();
+    const bool isNew = active && active->versions.empty();
     if (LiveObject *there = isNew ? active : loadAt(*place, shown.window); there != active) {
         closeActive(); // something else is there now, if only a former version
         active = there;

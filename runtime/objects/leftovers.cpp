@@ -26,8 +26,7 @@ const Offer OfferUsual{4202, {Choice::Store, Choice::Discard, Choice::Later}},
         4203,
         {Choice::Keep, Choice::Save, Choice::Store, Choice::Later}}, // its field holds something else by now
     OfferGone{4204, {Choice::Save, Choice::Discard, Choice::Later}}; // and so does nothing
-constexpr int DaysKept = 30;                                         // of what has no place any more
-constexpr int DaysOpen = 4;                                          // of what shows no sign of being open
+constexpr int DaysKept = 30; // of what is settled: its program may still have it open
 
 QJsonObject readNote(const QString &folder) {
     QFile file(folder + '/' + NoteName);
@@ -52,32 +51,17 @@ QString editedFile(const QString &folder, const QJsonObject &note) {
     return QFileInfo(path).isFile() ? path : QString();
 }
 
-// Many programs leave a file of their own beside the one that they have open. Of the others nobody can tell:
-// a person may still be typing there.
-bool mayBeOpenElsewhere(const QString &folder, const QJsonObject &note) {
-    const QDateTime opened = QFileInfo(folder + '/' + NoteName).lastModified();
-    if (opened.daysTo(QDateTime::currentDateTime()) < DaysOpen) return true;
-    for (const QString &name : QDir(folder).entryList(QDir::Files | QDir::Hidden))
-        if (name != NoteName && name != LockName && name != note["file"].toString()) return true;
-    return false;
-}
-
-// Its time stays: what is saved after it counts as not stored yet.
-void changeNote(const QString &folder, const std::function<void(QJsonObject &)> &change) {
+// Its time tells until when the file is settled, and stays, if no other one is given: what is saved after it
+// is offered.
+void changeNote(const QString &folder, const std::function<void(QJsonObject &)> &change,
+                QDateTime settled = {}) {
     QJsonObject note = readNote(folder);
     if (note.isEmpty()) return;
     change(note);
     QFile file(folder + '/' + NoteName);
-    const QDateTime opened = QFileInfo(file).lastModified();
+    if (!settled.isValid()) settled = QFileInfo(file).lastModified();
     if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush())
-        file.setFileTime(opened, QFileDevice::FileModificationTime);
-}
-
-QJsonArray valuesOf(const LiveObject &live) {
-    QJsonArray values;
-    for (const Bytes &value : live.known)
-        values.append(toHex(value));
-    return values;
+        file.setFileTime(settled, QFileDevice::FileModificationTime);
 }
 
 // What lies in a folder.
@@ -90,13 +74,10 @@ struct Left {
     bool isNew() const {
         return !file.isEmpty() && saved > QFileInfo(folder + '/' + NoteName).lastModified();
     }
-    QString place() const {
-        QStringList place;
-        for (const char *part : {"record", "field", "layout"})
-            place.append(note[part].toString());
-        return place.join(' ') + ' ' + QString::number(note["repetition"].toInt(1));
+    // Since its program, or this one, was at work there.
+    bool isOld() const {
+        return QFileInfo(folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
     }
-    QStringList values() const { return note["values"].toVariant().toStringList(); }
 };
 
 Contents contentsOfFile(const ContentPlace &place, const QString &file) {
@@ -130,68 +111,43 @@ bool saveElsewhere(const Document &document, const Left &left) {
     return false;
 }
 
-enum class Answered { Nothing, Later, Kept, Done }; // Kept: the field as it is, and the file for some time
-
-Answered offer(Document &document, const Left &left) {
-    ContentPlace place = placeOf(left.note, document);
-    const Answer<FieldValue> value = valueAt(place);
-    if (value.failed() && !isGone(document, place)) return Answered::Later;
-    const Answer<Contents> stored = value ? contentsOf(*value) : Answer<Contents>();
-    const Contents contents = contentsOfFile(place, left.file);
-    const QString version = versionOf(contents);
-    if (version.isEmpty()) return Answered::Later;
-    if ((stored && versionOf(*stored) == version) || left.note["stored"] == version) return Answered::Nothing;
-
+Choice ask(Document &document, const Left &left, const ContentPlace &place, const QString &there) {
     Text where = fieldName(document, {{}, place.field, 1});
     for (const LayoutName &layout : layoutNames(document))
         if (layout.key == place.layout) where = layout.name;
-    const QStringList known = left.values();
-    const bool isOther = !known.isEmpty() && !known.contains(toHex(value ? value->text.text : Bytes()));
+    const QStringList known = left.note["values"].toVariant().toStringList();
+    const bool isOther = !known.isEmpty() && !known.contains(there);
     const Offer &asked = isGone(document, place) ? OfferGone : isOther ? OfferOther : OfferUsual;
     const int chosen = questions().choose(asked.alert, {toText(QFileInfo(left.file).fileName()), where});
-    const Choice choice =
-        chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later : asked.choices[size_t(chosen) - 1];
-    if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left)))
-        return Answered::Later;
+    return chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later
+                                                            : asked.choices[size_t(chosen) - 1];
+}
+
+// False: later, and so is everything else. A former version of the same object would take its place.
+bool offer(Document &document, const Left &left) {
+    ContentPlace place = placeOf(left.note, document);
+    const Answer<FieldValue> value = valueAt(place);
+    if (value.failed() && !isGone(document, place)) return true;
+    const Contents contents = contentsOfFile(place, left.file);
+    const QString version = versionOf(contents), there = versionIn(value);
+    if (version.isEmpty()) return true;
+    const bool isKnown = version == there || left.note["stored"] == version;
+    const Choice choice = isKnown ? Choice::Keep : ask(document, left, place, there);
+    if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left))) return false;
     if (choice == Choice::Store) {
         if (const Failure failure = storeAt(place, contents)) {
             questions().report(failure);
-            return Answered::Later;
+            return true; // it is offered again
         }
     }
-    changeNote(left.folder, [&](QJsonObject &note) {
-        const Answer<FieldValue> now = valueAt(place);
-        note["field"] = toHex(place.field);
-        note["stored"] = version;
-        if (now && choice == Choice::Store) note["values"] = QJsonArray{toHex(now->text.text)};
-        if (choice == Choice::Keep) note["kept"] = true;
-    });
-    return choice == Choice::Keep ? Answered::Kept : Answered::Done;
-}
-
-// What was saved of an object before is outdated once the newest was answered.
-struct Answers {
-    QString place;
-    QStringList values; // versions of an object have some in common
-    Answered answer;
-};
-
-Answered offerNewest(Document &document, const Left &left, std::vector<Answers> &given) {
-    const auto newer = std::ranges::find_if(given, [&](const Answers &one) {
-        return one.place == left.place() && std::ranges::any_of(left.values(), [&](const QString &value) {
-                   return one.values.contains(value);
-               });
-    });
-    if (newer == given.end()) {
-        const Answered answer = offer(document, left);
-        if (answer != Answered::Nothing) given.push_back({left.place(), left.values(), answer});
-        return answer;
-    }
-    newer->values += left.values();
-    if (newer->answer == Answered::Later) return Answered::Later;
-    const QString version = versionOf(contentsOfFile(placeOf(left.note, document), left.file));
-    changeNote(left.folder, [&](QJsonObject &note) { note["stored"] = version; });
-    return Answered::Nothing;
+    changeNote(
+        left.folder,
+        [&](QJsonObject &note) {
+            note["field"] = toHex(place.field);
+            if (choice == Choice::Store) note["values"] = QJsonArray{version};
+        },
+        left.saved);
+    return true;
 }
 
 // Of the file, and folders that no file claims; the newest first.
@@ -232,7 +188,7 @@ void noteFolder(LiveObject &live, const std::string &folder) {
                            {"field", toHex(live.place.field)},
                            {"repetition", live.place.repetition},
                            {"layout", toHex(live.place.layout)},
-                           {"values", valuesOf(live)},
+                           {"values", QJsonArray::fromStringList(live.versions)},
                            {"file", files.first()}};
     QFile file(path + '/' + NoteName);
     if (file.open(QIODevice::WriteOnly)) file.write(QJsonDocument(note).toJson());
@@ -242,16 +198,14 @@ void keepNote(LiveObject &live) {
     if (live.folder.empty()) return;
     changeNote(QString::fromStdString(live.folder), [&](QJsonObject &note) {
         note["field"] = toHex(live.place.field);
-        note["values"] = valuesOf(live);
+        note["values"] = QJsonArray::fromStringList(live.versions);
     });
 }
 
 void noteStored(LiveObject &live) {
-    const Document *document = live.home();
-    if (live.isNoted || !document || isInEdit(live.place)) return;
+    if (live.isNoted || !live.home() || isInEdit(live.place)) return;
     live.isNoted = true;
-    const Answer<FieldValue> value = valueAt(live.place);
-    if (live.folder.empty() || !value || live.known.empty() || live.known.back() != value->text.text) return;
+    if (live.folder.empty() || versionIn(valueAt(live.place)) != live.versions.back()) return;
     changeNote(QString::fromStdString(live.folder),
                [&](QJsonObject &note) { note["stored"] = live.versions.back(); });
 }
@@ -264,22 +218,17 @@ void removeFolder(LiveObject &live) {
 
 void offerLeftovers(Document &document) {
     const int id = document.id();
-    std::vector<Answers> given;
     for (const Left &left : leftOf(document)) {
+        if (!left.isNew() && !left.isOld()) continue;
         QLockFile lock(left.folder + '/' + LockName);
         lock.setStaleLockTime(0);
         if (!lock.tryLock()) continue; // another program has it open
-        const bool old =
-            QFileInfo(left.folder).lastModified().daysTo(QDateTime::currentDateTime()) > DaysKept;
-        bool done = old && left.note.isEmpty();
-        if (Document *home = documentById(id); home && !left.note.isEmpty()) {
-            const Answered answer = left.isNew() ? offerNewest(*home, left, given) : Answered::Nothing;
-            const bool isKept = answer == Answered::Later || answer == Answered::Kept;
-            done = !isKept &&
-                   (old || !(left.note["kept"].toBool() || mayBeOpenElsewhere(left.folder, left.note)));
+        if (!left.isNew()) {
+            lock.unlock();
+            QDir(left.folder).removeRecursively();
+        } else if (Document *home = documentById(id); !home || !offer(*home, left)) {
+            return;
         }
-        lock.unlock();
-        if (done) QDir(left.folder).removeRecursively();
     }
 }
 

@@ -51,6 +51,11 @@ QString versionOf(const Contents &contents) {
         .toHex();
 }
 
+QString versionIn(const Answer<FieldValue> &value) {
+    const Answer<Contents> contents = value ? contentsOf(*value) : Answer<Contents>();
+    return contents ? versionOf(*contents) : QString();
+}
+
 Found findAt(const ContentPlace &place) {
     if (!place.layout.empty()) {
         Document *document = documentById(place.document);
@@ -139,29 +144,18 @@ Contents LiveObject::contents() {
     return Contents(std::move(parts));
 }
 
-bool LiveObject::isIn(const FieldValue &value) const {
-    if (std::ranges::count(known, value.text.text)) return true;
-    const Answer<Contents> contents = contentsOf(value);
-    return contents && isObject(*contents) && std::ranges::count(versions, versionOf(*contents));
-}
-
 bool LiveObject::isInField() const {
-    const Answer<FieldValue> value = known.empty() ? Answer<FieldValue>() : valueAt(place);
-    return value && isIn(*value);
-}
-
-void LiveObject::know(const Bytes &value, const Contents &contents) {
-    known.push_back(value);
-    versions.push_back(versionOf(contents));
+    return versions.contains(versionIn(valueAt(place)));
 }
 
 Failure LiveObject::put() {
     const Contents now = contents();
     if (now.isEmpty()) return Fail::NoMemory;
     const bool inEdit = place.layout.empty() && activeObject() == this && placeInEdit();
-    if (!inEdit || !known.empty()) { // a new one takes the place of whatever is there
+    if (!inEdit || !versions.empty()) { // a new one takes the place of whatever is there
         const Answer<FieldValue> value = valueAt(place);
-        if (!value || !isIn(*value)) return value.failed() ? value.failure() : Failure(Fail::NoRecord);
+        if (value.failed()) return value.failure();
+        if (!versions.contains(versionIn(value))) return Fail::NoRecord;
     }
     const Failure failure =
         inEdit ? Failure{ActiveEdit::setContents(now, home()), {}, {}} : storeAt(place, now);
@@ -169,7 +163,7 @@ Failure LiveObject::put() {
     if (inEdit) place = *placeInEdit(); // a new row begins with it
     DBFlushBuffers();                   // its own program has called it saved
     reachable = !TbOleIsLink(object) || TbOleCanUpdateLink(object);
-    if (const Answer<FieldValue> value = valueAt(place)) know(value->text.text, now);
+    versions.append(versionOf(now));
     isNoted = false;
     keepNote(*this);
     noteStored(*this);
@@ -198,7 +192,7 @@ LiveObject *loadAt(const ContentPlace &place, QWidget *window) {
     if (!contents || !isObject(*contents)) return nullptr;
     if (LiveObject *live = loadedAt(place, versionOf(*contents))) return live;
     auto live = std::make_unique<LiveObject>(place, window);
-    live->know(value->text.text, *contents);
+    live->versions = {versionOf(*contents)};
     if (!live->load(*contents)) return nullptr;
     liveObjects().push_back(std::move(live));
     return liveObjects().back().get();

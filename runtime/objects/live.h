@@ -26,8 +26,6 @@ public:
     bool store() { return TbOleSave(object); }
     // Also after undoing has brought it back. Not before it was stored there first.
     bool isInField() const;
-    bool isIn(const FieldValue &value) const;
-    void know(const Bytes &value, const Contents &contents);
 
     Document *home() const { return documentById(place.document); } // null: closed
 
@@ -35,14 +33,13 @@ public:
     TbOleDoc *document;
     TbOleObject *object;
     bool writable = true;
-    bool reachable = true;         // a link's source, as its record has it
-    bool isOpen = false;           // in another program, or a window of its own
-    bool isWaiting = false;        // could not be stored yet
-    bool isLost = false;           // its field holds something else by now
-    bool isNoted = true;           // what was put into its record is stored, see noteStored()
-    std::vector<Bytes> known;      // the values that it has been in its field...
-    std::vector<QString> versions; // ...and what they held
-    std::string folder;            // where another program edits it
+    bool reachable = true;  // a link's source, as its record has it
+    bool isOpen = false;    // in another program, or a window of its own
+    bool isWaiting = false; // could not be stored yet
+    bool isLost = false;    // its field holds something else by now
+    bool isNoted = true;    // what was put into its record is stored, see noteStored()
+    QStringList versions;   // that it has been in its field
+    std::string folder;     // where another program edits it
     std::unique_ptr<QLockFile> lock;
 };
 
@@ -58,6 +55,7 @@ void forget(LiveObject *live);
 Bytes bytesOf(const TbOleBlock &block); // which it frees
 bool isObject(const Contents &contents);
 QString versionOf(const Contents &contents); // of an object; empty for others
+QString versionIn(const Answer<FieldValue> &value);
 Answer<FieldValue> valueAt(const ContentPlace &place);
 bool isInEdit(const ContentPlace &place); // what is stored there now goes if the edit is given up
 Failure storeAt(ContentPlace &place,

@@ -24,6 +24,7 @@
 #include <QTextEdit>
 #include <QTreeWidget>
 #include <QUrl>
+#include <utime.h>
 
 namespace shell {
 namespace {
@@ -155,13 +156,13 @@ TEST_F(ObjectsTest, OffersWhatWasLeft) {
         restart();
         EXPECT_EQ(text("Foto"), saved);
     }
-    program->end();
-    QFile note(QFileInfo(file).path() + "/.varelo-oggetto");
-    ASSERT_TRUE(note.open(QFile::ReadWrite));
-    note.setFileTime(QDateTime::currentDateTime().addDays(-4), QFile::FileModificationTime);
-    note.close();
-    restart();
-    EXPECT_FALSE(QFile::exists(file));
+    for (const int days : {20, 40}) {
+        program->end();
+        const utimbuf times{time(nullptr), time(nullptr) - days * 24 * 60 * 60};
+        ASSERT_EQ(utime(QFileInfo(file).path().toUtf8(), &times), 0);
+        restart();
+        EXPECT_EQ(QFile::exists(file), days < 30);
+    }
 }
 
 // The letter stays open in its own program, whatever becomes of the solution.
@@ -272,6 +273,24 @@ TEST_F(LeftoversTest, AreNotOfferedToWhoMayNotChangeRecords) {
     saveLater(file, "Dopo");
     EXPECT_EQ(start({1}), Nothing);
     EXPECT_TRUE(QFile::exists(file));
+}
+
+// By the button that Return presses, whatever was put off before.
+TEST_F(LeftoversTest, NeverPutAnOlderVersionOverANewerOne) {
+    insert("Foto", "lettera.txt");
+    const QString first = openElsewhere();
+    saveLater(first, "Uno");
+    EXPECT_EQ(start(), Usual);
+    program->click("Foto");
+    const QString second = openElsewhere();
+    saveLater(second, "Due");
+    EXPECT_EQ(start(), Usual) << "what is older waits, too";
+    EXPECT_EQ(text("Foto"), "Prima");
+    program->end();
+    EXPECT_EQ(start({0, 0}), Usual + Other);
+    EXPECT_EQ(text("Foto"), "Due");
+    program->end();
+    EXPECT_EQ(start(), Nothing);
 }
 
 // One letter after the other in the same field, both still open in their program when the file was closed.
