@@ -37,13 +37,12 @@ bool hasImportOrder(Document &document, const Bytes &script); // of its own
 bool isLastList(Document &document, const std::vector<Column> &columns);
 // Where each column went when it last came. A script's own order goes by their places.
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script = {});
-// In an Action. Without `columns`: an order by places, for a script. `unsure`: a first row that may have been
-// their names, but came in as a record.
 Failure writeImportOrder(Document &document, const ImportOrder &order,
-                         const std::vector<Column> &columns = {}, const std::vector<Column> &unsure = {});
+                         const std::vector<Column> &columns); // in an Action
 
 // ---- Pairing
 
+bool haveNames(const std::vector<Column> &columns); // one at least
 // What a source's columns are called: where they have no names, by the values of its first row.
 Answer<std::vector<Column>> headingsOf(RowReader &rows);
 bool mayBeNames(const std::vector<Column> &headings);

@@ -5,7 +5,6 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <set>
 
 namespace exchange {
@@ -83,29 +82,24 @@ ImportOrder completed(Document &document, const std::vector<Column> &columns, bo
 
 // ---- What columns were paired with when they last came
 
-// What they are known by: capitals, blanks and a year don't count, but where it tells a field from another
-// one. A column without a name belongs to the one before it; where none has one, their places and their
-// number tell them apart.
+// What they are known by: capitals and blanks don't count, nor does a year, but where a field is called so. A
+// column without a name belongs to the one before it; where none has one, their places and their number tell
+// them apart.
 std::vector<Text> headingsFor(Document &document, const std::vector<Column> &columns) {
     static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
-    const auto keyOf = [](const Text &name, bool hasYear) {
-        Text key = NormalizeNameKey(hasYear ? name : toText(toQString(name).remove(year))).substr(0, 200);
+    const auto keyOf = [](const Text &name) {
+        Text key = NormalizeNameKey(name).substr(0, 200);
         std::erase(key, ' ');
         return key;
     };
-    std::set<Text> fields;
-    std::multiset<Text> ofAnyYear;
-    for (const Bytes &field : fieldsInOrder(document)) {
-        fields.insert(keyOf(fieldName(document, {{}, field}), true));
-        ofAnyYear.insert(keyOf(fieldName(document, {{}, field}), false));
-    }
-    const bool isNamed = !std::ranges::all_of(columns, &Text::empty, &Column::name);
+    std::set<Text> fields, taken;
+    for (const Bytes &field : fieldsInOrder(document))
+        fields.insert(keyOf(fieldName(document, {{}, field})));
+    const bool isNamed = haveNames(columns);
     std::vector<Text> headings;
-    std::set<Text> taken;
     for (size_t i = 0; i < columns.size(); ++i) {
-        const Text whole = keyOf(columns[i].name, true);
-        Text heading = keyOf(columns[i].name, false);
-        if (ofAnyYear.count(heading) > 1 && fields.contains(whole)) heading = whole;
+        Text heading = keyOf(columns[i].name);
+        if (!fields.contains(heading)) heading = keyOf(toText(toQString(columns[i].name).remove(year)));
         if (!isNamed) heading = ' ' + std::to_string(i) + '/' + std::to_string(columns.size());
         if (heading.empty()) heading = i > 0 ? headings[i - 1] : " ";
         while (!taken.insert(heading).second)
@@ -115,32 +109,18 @@ std::vector<Text> headingsFor(Document &document, const std::vector<Column> &col
     return headings;
 }
 
-Text lettersOf(const Text &name) {
-    Text letters = NormalizeNameKey(name).substr(0, 255);
-    std::erase_if(letters, [](char c) { return uint8_t(c) < 0x80 && !std::isalpha(uint8_t(c)); });
-    return letters;
-}
-
-// Whether another field is called so, such as that of another year.
-bool differsByDigits(Document &document, const Text &name, const Bytes &field) {
-    const Bytes called = fieldKeyByName(document, name);
-    return !called.empty() && called != field &&
-           lettersOf(fieldName(document, {{}, field})) == lettersOf(name);
-}
-
 struct KnownColumn : ImportRow {
     Text heading;
     bool isLast = false;   // the last list had it
-    bool isFormer = false; // of a former version, which kept a first record's values, too
+    bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
-// Those of the last list first. `now`: the present one's.
-std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now) {
+// Those of the last list first.
+std::vector<KnownColumn> knownColumns(Document &document) {
     std::vector<KnownColumn> known;
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
     if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return known;
-    const std::vector<Text> headings = headingsFor(document, now);
     FileSlot below = list;
     Text entry, stored;
     for (Bytes key; DBNext(list, key, entry);) {
@@ -150,33 +130,13 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
             column.heading = stored.substr(1);
             column.isLast = stored[0];
         } else {
-            // Former versions have kept a name's letters, or those of a value; "-" where there was no column.
             column.isFormer = true;
-            column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-";
+            column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-"; // no column
             if (column.isLast) column.heading = stored;
-            const size_t place = known.size();
-            if (place < now.size() &&
-                (now[place].name.empty() || (lettersOf(now[place].name) == column.heading &&
-                                             !differsByDigits(document, now[place].name, column.field))))
-                column.heading = headings[place];
         }
         known.push_back(std::move(column));
     }
     return known;
-}
-
-const char Unsure = '?'; // before the heading: a first row that came in as a record, but may have been names
-
-// One without a name that comes among others than before goes where the last one in its place went.
-const KnownColumn *findKnown(const std::vector<KnownColumn> &known, const Text &heading) {
-    const size_t place = heading[0] == ' ' ? heading.find('/') : heading.npos;
-    auto last = std::ranges::find(known, heading, &KnownColumn::heading);
-    if (last == known.end()) last = std::ranges::find(known, Unsure + heading, &KnownColumn::heading);
-    if (last == known.end() && place != heading.npos)
-        last = std::ranges::find_if(known, [&](const KnownColumn &column) {
-            return column.heading.starts_with(heading.substr(0, place + 1));
-        });
-    return last == known.end() ? nullptr : &*last;
 }
 
 } // namespace
@@ -214,7 +174,7 @@ bool hasImportOrder(Document &document, const Bytes &script) {
 }
 
 bool isLastList(Document &document, const std::vector<Column> &columns) {
-    std::vector<KnownColumn> last = knownColumns(document, columns);
+    std::vector<KnownColumn> last = knownColumns(document);
     std::erase_if(last, [](const KnownColumn &column) { return !column.isLast; });
     return std::ranges::equal(last, headingsFor(document, columns), {}, &KnownColumn::heading);
 }
@@ -229,33 +189,26 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
                 order.push_back({entry.substr(1), entry[0] != 0});
         return order;
     }
-    const std::vector<KnownColumn> known = knownColumns(document, columns);
-    const std::vector<Text> headings = headingsFor(document, columns);
-    // A list like the last one, that has come without its names
-    const bool lacksNames = !columns.empty() && std::ranges::all_of(columns, &Text::empty, &Column::name) &&
-                            std::ranges::count(known, headings[0], &KnownColumn::heading) == 0 &&
-                            size_t(std::ranges::count(known, true, &KnownColumn::isLast)) == columns.size();
-    for (size_t i = 0; i < columns.size(); ++i) {
-        const KnownColumn *last = lacksNames ? &known[i] : findKnown(known, headings[i]);
-        order.push_back(last ? ImportRow(*last) : ImportRow());
+    const std::vector<KnownColumn> known = knownColumns(document);
+    for (const Text &heading : headingsFor(document, columns)) {
+        auto column = std::ranges::find(known, heading, &KnownColumn::heading);
+        const size_t place = order.size();
+        // One without a name, in a list that is new, goes where the last list's column in its place went.
+        if (column == known.end() && place < known.size() && (known[place].isLast || known[place].isFormer) &&
+            !haveNames(columns))
+            column = known.begin() + int64_t(place);
+        order.push_back(column == known.end() ? ImportRow() : ImportRow(*column));
     }
     return order;
 }
 
-Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
-                         const std::vector<Column> &unsure) {
-    const std::vector<Text> now = headingsFor(document, columns), maybe = headingsFor(document, unsure);
-    ImportOrder rows = order;
-    if (!columns.empty()) rows.resize(columns.size());
+Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
+    const std::vector<Text> headings = headingsFor(document, columns);
     std::vector<KnownColumn> known;
-    for (const ImportRow &row : rows)
-        known.push_back({row, columns.empty() ? Text() : now[known.size()], true});
-    for (size_t i = 0; i < maybe.size(); ++i)
-        known.push_back({rows[i], Unsure + maybe[i], false});
-    for (KnownColumn &former : knownColumns(document, columns)) {
-        if (columns.empty() || former.heading.empty() || former.heading[0] == Unsure ||
-            std::ranges::count(now, former.heading) > 0)
-            continue;
+    for (size_t i = 0; i < columns.size(); ++i)
+        known.push_back({i < order.size() ? order[i] : ImportRow(), headings[i], true});
+    for (KnownColumn &former : knownColumns(document)) {
+        if (former.heading.empty() || std::ranges::count(headings, former.heading) > 0) continue;
         former.isLast = false;
         known.push_back(std::move(former));
     }
@@ -265,16 +218,19 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (const KnownColumn &column : known) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(column.imports) + column.field) ||
-            (!column.heading.empty() &&
-             !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading)))
+            !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading))
             return engineFailure();
     }
     return {};
 }
 
+bool haveNames(const std::vector<Column> &columns) {
+    return !std::ranges::all_of(columns, &Text::empty, &Column::name);
+}
+
 Answer<std::vector<Column>> headingsOf(RowReader &rows) {
     std::vector<Column> headings = rows.columns();
-    if (!std::ranges::all_of(headings, &Text::empty, &Column::name)) return headings;
+    if (haveNames(headings)) return headings;
     const Answer<Row> first = rows.next();
     if (Failure failure = first.failed() ? first.failure() : rows.rewind()) return failure;
     for (size_t i = 0; first && i < std::min(first->size(), headings.size()); ++i)
@@ -294,24 +250,18 @@ bool mayBeNames(const std::vector<Column> &headings) {
 
 bool areNames(Document &document, const std::vector<Column> &headings) {
     const auto names = namesFor(headings);
-    std::vector<KnownColumn> known = knownColumns(document, headings);
-    // Only who replaced records was asked whether such a line had names.
-    if (!importSettings(document).replaces || !mayBeNames(headings))
-        std::erase_if(known, &KnownColumn::isFormer);
+    std::vector<KnownColumn> known = knownColumns(document);
+    std::erase_if(known, &KnownColumn::isFormer);
     const std::vector<Text> now = headingsFor(document, headings);
-    const auto isKnown = [&](const Text &heading) {
-        return std::ranges::count(known, heading, &KnownColumn::heading) > 0;
-    };
-    size_t filled = 0, unsure = 0;
     for (size_t i = 0; i < headings.size(); ++i) {
         if (headings[i].name.empty()) continue;
         const auto isField = [&](const auto &each) { return !fieldKeyByName(document, each[i]).empty(); };
         if (std::ranges::any_of(names, isField)) return true;
-        if (!lettersOf(headings[i].name).empty() && isKnown(now[i])) return true;
-        ++filled;
-        unsure += isKnown(Unsure + now[i]);
+        const bool hasLetters =
+            std::ranges::any_of(toQString(headings[i].name), [](QChar c) { return c.isLetter(); });
+        if (hasLetters && std::ranges::count(known, now[i], &KnownColumn::heading) > 0) return true;
     }
-    return filled > 0 && unsure == filled;
+    return false;
 }
 
 bool isImportable(Document &document, const Bytes &field, bool fromSolution) {
@@ -341,8 +291,7 @@ ImportOrder arranged(Document &document, const std::vector<Column> &columns, Arr
     }
     ImportOrder last = lastOrder(document, columns, script);
     // The first list without names
-    if (std::ranges::all_of(last, &Bytes::empty, &ImportRow::field) &&
-        std::ranges::all_of(columns, &Text::empty, &Column::name))
+    if (std::ranges::all_of(last, &Bytes::empty, &ImportRow::field) && !haveNames(columns))
         last = everyField(document, fieldsByName(document), fromSolution);
     return completed(document, columns, fromSolution, last, !hasImportOrder(document, script));
 }

@@ -268,16 +268,16 @@ TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
     }
 }
 
-// Their first row is a record like the others, but tells what moved.
+// Their first row tells what moved.
 TEST(Import, AScriptAsksAboutOtherColumnsOfASheetToo) {
     const struct {
         const char *first, *second;
         bool asks;
     } cases[] = {
-        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Eta 2027,Nato,Cliente\n42,,Neri\n", true},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Eta 2027,Nato,Cliente\n42,,Neri\n", false},
         {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "Cliente,Nato,Eta 2026\nNeri,,42\n", true},
         {"Anni,Nascita,Nome\n41,,Verdi\n", "Nome,Nascita,Anni\nNeri,,42\n", true},
-        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "42,,Neri\n", false},
+        {"Eta 2026,Nato,Cliente\n41,,Verdi\n", "42,,Neri\n", true},
         {",,Verdi\n,,Bruni\n", ",,Neri\n,,Russo\n", false},
     };
     for (const auto &[first, second, asks] : cases) {
@@ -380,7 +380,7 @@ TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
     };
     EXPECT_EQ(import(solution.put("c.csv", "41\n")), "Anni/Nascita/Nome/");
     EXPECT_EQ(import(solution.put("c.mer", "Nome\nVerdi\n")), "Nome/Anni/Nascita/");
-    EXPECT_EQ(import(nameless, {last, up, up, up, mark, last, up, up, mark}), "Anni//Nascita/Nome/");
+    EXPECT_EQ(import(nameless, {last, up, up, mark}), "Nome//Anni/Nascita/");
     for (int week = 0; week < 2; ++week) {
         EXPECT_EQ(import(named), "Nome/Anni/Nascita/");
         EXPECT_EQ(solution.shown(), "Verdi 41/");
@@ -489,9 +489,9 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
         const char *letters, *paired, *now, *fields;
         bool isLast;
     } cases[] = {
-        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel. 1", "Nome,Anni", true},
-        {"cliente,,-", "Nome,Anni,-Nascita", "Cliente,2027", "Nome,Anni", true},
-        {"verdi,,-", "Nome,-Anni,-Nascita", ",", "Nome,-Anni", true}, // a list without names
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel", "Nome,Anni", true},
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel. 1", "Nome,-", false},
+        {"verdi,,-", "Nome,-Anni,-Nascita", ",", "Nome,-Anni", false}, // a list without names
         {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Via", "Nome,-", false},
         {"cliente,tel,-", "Nome,Anni,-Nascita", "Tel,Via,Cliente", "Anni,-,Nome", false},
         {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente", "Nome", false},
@@ -521,6 +521,7 @@ TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
         ASSERT_FALSE(action.commit());
         pairAsFormerVersion(solution.document(), "rossi,,-", "Nome,Anni,-Nascita");
         solution.answers.files = {solution.put("a.csv", "Rossi,31\nBianchi,21\n")};
+        User user({[] { click(1); }});
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), "Rossi 31/Bianchi 21/");
     }
@@ -536,13 +537,14 @@ TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
         solution.run("Subito");
         return solution.shown();
     };
-    for (const bool asks : {true, true, false, false})
+    for (const bool asks : {true, false, false})
         EXPECT_EQ(take(asks), "Rossi /Bianchi /");
 }
 
-TEST(Import, AYearCountsWhereFieldsDifferByIt) {
+TEST(Import, AYearCountsWhereAFieldIsCalledSo) {
     const char *years = "field Nome text\nfield Anni number\nfield Quota2026 number\nfield Quota2027 number\n"
                         "layout Scheda\n  body 100\n";
+    const char *year = "field Nome text\nfield Quota2026 number\nlayout Scheda\n  body 100\n";
     const struct {
         const char *solution, *last, *paired, *now, *fields;
         bool isLast;
@@ -550,6 +552,7 @@ TEST(Import, AYearCountsWhereFieldsDifferByIt) {
         {years, "Nome,Quota2026", "Nome,Quota2026", "Nome,Quota2027", "Nome,Quota2027", false},
         {years, "Nome,Quota2026", "Nome,Quota2026", "NOME,Quota 2026", "Nome,Quota2026", true},
         {years, "Nome,Quota2028", "Nome,Anni", "Nome,Quota2029", "Nome,Anni", true},
+        {year, "Nome,Quota2026", "Nome,Quota2026", "Nome,Quota2027", "Nome,-", false},
         {People, "Nome,Quota2026", "Nome,Anni", "Nome,Quota2027", "Nome,Anni", true},
     };
     for (const auto &[source, last, paired, now, fields, isLast] : cases) {
@@ -567,7 +570,6 @@ TEST(Import, AYearCountsWhereFieldsDifferByIt) {
     }
     Importing solution(years);
     pairAsFormerVersion(solution.document(), "nome,quota,-,-", "Nome,Quota2026,-Anni,-Quota2027");
-    EXPECT_TRUE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2026")));
     EXPECT_FALSE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2027")));
 }
 
@@ -683,8 +685,7 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
         {Add, "a.csv", "Nome;Eta\nNeri;30\n", 1, "Neri /"},
         {Add, "a.csv", "Nome;Anni\nNeri;30\n", 2, "Nome /Neri 30/"},
         {Add, "a.csv", "Nome;Anni\nNeri;30\n", 3, "Rossi 30/Bianchi 20/"},
-        // Words alone, such as names and towns, are records.
-        {Add, "a.csv", "trenta;ieri;Neri\n", 0, "Neri /"},
+        {Add, "a.csv", "trenta;ieri;Neri\n", 2, "Neri /"},
         {Add, "a.mer", "Nome,Anni\nNome,30\n", 0, "Nome 30/"},
     };
     for (const auto &[how, name, bytes, answer, shown] : cases) {
@@ -959,7 +960,8 @@ script Scelti
         Action action;
         ASSERT_FALSE(writeImportSettings(solution.document(), {.replaces = true}));
         ASSERT_FALSE(writeImportOrder(solution.document(),
-                                      {{}, {findFieldByName(solution.document(), "Nome")->field, true}}));
+                                      {{}, {findFieldByName(solution.document(), "Nome")->field, true}},
+                                      {{}, {}}));
         ASSERT_FALSE(action.commit());
     }
     solution.run("Importa");

@@ -144,18 +144,17 @@ private:
         return !m_asks && m_call.options & Step::HasFile && dialogs::doesScriptHearErrors();
     }
 
-    // Sheets may begin with what their columns are called. Records that are replaced do not come back, so
-    // more is taken for names there. What a script pairs itself it may count on, as it is.
+    // Sheets may begin with what their columns are called: a person is asked, and a button that replaces
+    // records, which do not come back. What a script pairs itself it may count on, as it is.
     Failure leaveOutNames() {
         enum Answer { LeaveOut = 1, IsRecord = 2 };
         const bool mayBeNames =
-            m_source.isNamed || (m_settings.replaces && exchange::mayBeNames(m_source.headings));
+            m_source.isNamed || ((m_asks || m_settings.replaces) && exchange::mayBeNames(m_source.headings));
         if (m_source.hasNames() || !mayBeNames || (!m_asks && !m_script.empty())) return {};
         const bool areAsThen = !m_asks && m_source.isNamed;
         if (!areAsThen && isUnattended()) return Fail::NothingToImport;
         const int answer = areAsThen ? LeaveOut : questions().choose(NamesFirst);
         m_source.isNamed = m_leavesOutFirst = answer == LeaveOut;
-        if (answer == IsRecord) m_source.headings = columns();
         return answer == LeaveOut || answer == IsRecord ? Failure() : Fail::Stopped;
     }
 
@@ -212,11 +211,7 @@ private:
         m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
-        const bool isUnsure = !m_source.isNamed && (exchange::mayBeNames(m_source.headings) ||
-                                                    exchange::areNames(m_document, m_source.headings));
-        if (Failure failure =
-                exchange::writeImportOrder(m_document, m_order, m_source.columns(),
-                                           isUnsure ? m_source.headings : std::vector<exchange::Column>()))
+        if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.columns()))
             return failure;
         return action.commit();
     }

@@ -83,7 +83,7 @@ bool ImportSource::wasSaved() const {
 }
 
 bool ImportSource::hasNames() const {
-    return !std::ranges::all_of(rows->columns(), &Text::empty, &exchange::Column::name);
+    return exchange::haveNames(rows->columns());
 }
 
 } // namespace transfer

@@ -100,8 +100,10 @@ private:
         exchange::ImportOrder order;
         for (const Bytes &entry : entries(at::ImportFields))
             order.push_back({keyAt(entry, 3), entry.size() > 11 && entry[11] != 0});
-        return order.empty() ? Failure()
-                             : settle(at::ImportFields, exchange::writeImportOrder(m_document, order));
+        const std::vector<exchange::Column> columns(order.size());
+        return order.empty()
+                   ? Failure()
+                   : settle(at::ImportFields, exchange::writeImportOrder(m_document, order, columns));
     }
 
     Failure convertExport() {

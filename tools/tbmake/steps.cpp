@@ -227,7 +227,9 @@ void keepSettings(Place &place, const Bytes &script, const KeptSettings &setting
     if (settings.import)
         keep(at::ImportSettings, exchange::writeImportSettings(place.document, settings.import->settings));
     if (settings.import && !settings.import->order.empty())
-        keep(at::ImportFields, exchange::writeImportOrder(place.document, settings.import->order));
+        keep(at::ImportFields,
+             exchange::writeImportOrder(place.document, settings.import->order,
+                                        std::vector<exchange::Column>(settings.import->order.size())));
     if (settings.exports) {
         keep(at::ExportSettings, exchange::writeExportSettings(place.document, settings.exports->settings));
         keep(at::ExportTree, exchange::writeExportOrder(place.document, settings.exports->plan));
