@@ -1,5 +1,7 @@
 #include "runtime/exchange/sheet.h"
 
+#include "runtime/exchange/outfile.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -101,11 +103,6 @@ std::string_view withoutPrefixes(std::string_view picture) {
         picture.remove_prefix(end + 1);
     }
     return picture;
-}
-
-Text padded(int number, size_t width) {
-    Text digits = std::to_string(number);
-    return digits.insert(0, width - std::min(width, digits.size()), '0');
 }
 
 } // namespace

@@ -47,21 +47,11 @@ private:
         m_mended.notes.push_back(resources::GetIndString(Texts, text, {about}));
     }
 
-    std::vector<Bytes> keysBelow(const Bytes &place) {
-        std::vector<Bytes> keys;
-        FileSlot slot = m_document.read(), tree;
-        if (!DBFindPtr(slot, place, tree)) return keys;
-        DBSeekFirst(tree);
-        for (Bytes key; DBNextKey(tree, key);)
-            keys.push_back(key);
-        return keys;
-    }
-
     // Entries of an order whose items are gone. Answers those that stand in it.
     std::set<Bytes> mendOrder(const Bytes &order, const Bytes &trees) {
         std::set<Bytes> listed;
         FileSlot slot = m_document.write();
-        for (const Bytes &position : keysBelow(order)) {
+        for (const Bytes &position : DBKeysBelow(slot, order)) {
             Text key;
             const bool stays = DBGet(slot, order + position, key) && IsValidKey(key) &&
                                DBKeyExists(slot, trees + key) && listed.insert(key).second;
@@ -154,10 +144,10 @@ private:
     Failure mendLayouts() {
         FileSlot slot = m_document.write();
         const std::set<Bytes> listed = mendOrder(at::LayoutOrder, at::Layouts);
-        const std::vector<Bytes> positions = keysBelow(at::LayoutOrder);
+        const std::vector<Bytes> positions = DBKeysBelow(slot, at::LayoutOrder);
         uint16_t next = positions.empty() ? uint16_t(1) : uint16_t(NumberKeyToReal(positions.back()) + 1);
         int whole = 0;
-        for (const Bytes &key : keysBelow(at::Layouts)) {
+        for (const Bytes &key : DBKeysBelow(slot, at::Layouts)) {
             Answer<layouts::Layout> layout;
             if (IsValidKey(key)) layout = layouts::loadLayout(m_document, key);
             if (!layout) {
@@ -191,7 +181,7 @@ private:
         FileSlot slot = m_document.write();
         if (DBDelete(slot, at::ScriptMenu).failed()) return engineFailure();
         int number = 0;
-        for (const Bytes &key : keysBelow(at::Scripts)) {
+        for (const Bytes &key : DBKeysBelow(slot, at::Scripts)) {
             Answer<Script> script;
             if (IsValidKey(key)) script = loadScript(m_document, key);
             if (script) {
