@@ -88,20 +88,9 @@ private:
         exchange::ReaderOptions &options = m_source.options;
         options.formats = m_document.formats();
         options.target = &m_document;
+        m_source.followsScript = m_call.options & Step::RestoresSettings;
         recognize(m_source, m_settings.characterSet);
-        followScript();
         return {};
-    }
-
-    // Types with a set of their own take another one where the script names it; without one it keeps UTF-8.
-    void followScript() {
-        const exchange::CharacterSet told = m_settings.characterSet;
-        const exchange::FileType *type = exchange::fileType(m_source.type);
-        if (!(m_call.options & Step::RestoresSettings) || told == exchange::Utf8Set || !type || !type->ownSet)
-            return;
-        exchange::ReaderOptions &options = m_source.options;
-        options.characters =
-            m_source.type == "WKS " ? told : exchange::recognizedCharacters(options.path, told);
     }
 
     // How it is done: asked, or as stored.

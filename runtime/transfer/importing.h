@@ -16,6 +16,7 @@ struct ImportSource {
     std::unique_ptr<exchange::RowReader> rows;
     std::vector<exchange::Column> headings; // the columns; where they have no names, called by the first row
     bool isNamed = false;                   // by names of their own, or by what are names there
+    bool followsScript = false;             // which may name other characters than the type has
 
     Failure open();        // anew, after a change of the characters; no rows when it fails
     bool wasSaved() const; // by another program, since it was opened

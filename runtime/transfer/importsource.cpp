@@ -58,10 +58,9 @@ void recognize(ImportSource &source, exchange::CharacterSet usual) {
     exchange::ReaderOptions &options = source.options;
     if (source.type == exchange::AnyType) source.type = exchange::recognizedType(options.path);
     const exchange::FileType *type = exchange::fileType(source.type);
-    if (type && type->ownSet) usual = *type->ownSet;
-    const bool worksheet = source.type == "WKS ";
-    options.characters =
-        worksheet ? exchange::WorksheetSet : exchange::recognizedCharacters(options.path, usual);
+    const bool isTold = source.followsScript && usual != exchange::Utf8Set; // which stands for none
+    if (type && type->ownSet && !isTold) usual = *type->ownSet;
+    options.characters = source.type == "WKS " ? usual : exchange::recognizedCharacters(options.path, usual);
 }
 
 Failure ImportSource::open() {
