@@ -857,23 +857,28 @@ TEST(Import, CancelledChangesNothing) {
 // Somebody has seen in the dialog what is wrong.
 TEST(Import, AListThatIsCorrectedMeanwhileComesInAsItIsThen) {
     const struct {
-        const char *corrected, *shown;
-        bool hasOtherColumns;
-    } cases[] = {{"Nome,Anni\nVerdi,42\nNeri,43\n", "Verdi 42/Neri 43/", false},
-                 {"Anni,Nome\n42,Verdi\n", "Verdi 42/", true}};
-    for (const auto &[corrected, shown, hasOtherColumns] : cases) {
+        const char *name, *list, *corrected, *shown;
+        const char *again = ""; // the values that are shown, and have to be agreed to
+        const char *fields = "";
+    } cases[] = {
+        {"a.mer", "Nome,Anni\nVerdi,41\n", "Nome,Anni\nVerdi,42\nNeri,43\n", "Verdi 42/Neri 43/"},
+        {"a.mer", "Nome,Anni\nVerdi,41\n", "Anni,Nome\n42,Verdi\n", "Verdi 42/", "Anni/Nome//",
+         "Anni/Nome/Nascita/"},
+        {"a.csv", "41,,Verdi\n43,,Neri\n", "41,,Verdi\n44,,Neri\n", "Verdi 41/Neri 44/"},
+        {"a.csv", "41,,Verdi\n", "Verdi,,42\n", "42 /", "Verdi//42/", "Anni/Nascita/Nome/"},
+    };
+    for (const auto &[name, list, corrected, shown, again, fields] : cases) {
+        SCOPED_TRACE(corrected);
         Importing solution;
-        const std::string path = solution.put("a.mer", "Nome,Anni\nVerdi,41\nNeri,42\n");
-        std::vector<std::function<void()>> acts{[&, corrected = corrected] {
-            solution.put("a.mer", corrected);
-            QFile file(QString::fromStdString(path));
-            ASSERT_TRUE(file.open(QFile::ReadWrite));
-            file.setFileTime(QDateTime::currentDateTime().addSecs(2), QFile::FileModificationTime);
+        const std::string path = solution.put(name, list);
+        std::vector<std::function<void()>> acts{[&, name = name, corrected = corrected] {
+            solution.put(name, corrected);
             click(1);
         }};
-        if (hasOtherColumns)
-            acts.push_back([] {
-                EXPECT_EQ(rows(4), "Anni/Nome/Nascita/");
+        if (*again)
+            acts.push_back([again = again, fields = fields] {
+                EXPECT_EQ(rows(3), again);
+                EXPECT_EQ(rows(4), fields);
                 click(1);
             });
         User user(acts);

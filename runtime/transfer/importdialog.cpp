@@ -77,8 +77,7 @@ public:
         for (;;) {
             const int item = m_dialog.next();
             if (item == CancelButton) return false;
-            const bool isAsShown = item == CharacterMenu || !m_source.wasSaved() || followFile();
-            if (isAsShown && item == ImportButton && finish()) return true;
+            if (item == ImportButton && finish() && isAsShown()) return true;
             if (m_source.rows) handle(item);
             if (!m_source.rows) return false; // it cannot be read any more, as was told
         }
@@ -141,17 +140,18 @@ private:
         failure ? questions().report(failure) : begin();
     }
 
-    // Somebody has seen what is wrong, and has corrected it. False: it has other columns now.
-    bool followFile() {
-        const std::vector<exchange::Column> before = m_source.columns();
+    // What somebody has corrected meanwhile comes in. False: names or the first record are others now.
+    bool isAsShown() {
+        if (m_source.isSolution()) return true;
+        const std::vector<exchange::Column> columns = m_source.columns(), first = m_source.headings;
         if (!m_choseCharacters) recognize(m_source, m_settings.characterSet);
         m_dialog.setChoice(CharacterMenu, m_source.options.characters + 1);
         readAnew();
-        if (!m_source.rows || std::ranges::equal(before, m_source.columns(), {}, &exchange::Column::name,
-                                                 &exchange::Column::name))
-            return m_source.rows != nullptr;
-        arrange(Arrangement::LastOrder);
-        return false;
+        const auto areSame = [](const auto &before, const auto &now) {
+            return std::ranges::equal(before, now, {}, &exchange::Column::name, &exchange::Column::name);
+        };
+        if (m_source.rows && !areSame(columns, m_source.columns())) arrange(Arrangement::LastOrder);
+        return m_source.rows && areSame(first, m_source.headings);
     }
 
     void readPage() {

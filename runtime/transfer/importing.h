@@ -5,8 +5,6 @@
 #include "runtime/exchange/readers.h"
 #include "runtime/transfer/transfer.h"
 
-#include <QDateTime>
-
 namespace transfer {
 using namespace dialogs;
 
@@ -18,14 +16,10 @@ struct ImportSource {
     bool isNamed = false;                   // by names of their own, or by what are names there
     bool followsScript = false;             // which may name other characters than the type has
 
-    Failure open();        // anew, after a change of the characters; no rows when it fails
-    bool wasSaved() const; // by another program, since it was opened
+    Failure open();        // also anew; no rows when it fails
     bool hasNames() const; // of their own
     const std::vector<exchange::Column> &columns() const { return isNamed ? headings : rows->columns(); }
     bool isSolution() const { return type == exchange::SolutionType; }
-
-private:
-    QDateTime m_savedAt;
 };
 
 bool chooseFile(ImportSource &source); // false: cancelled

@@ -2,7 +2,6 @@
 #include "runtime/exchange/translators.h"
 #include "runtime/transfer/importing.h"
 
-#include <QFileInfo>
 #include <algorithm>
 
 namespace transfer {
@@ -34,10 +33,6 @@ std::vector<OfferedType> offeredTypes() {
     return types;
 }
 
-QDateTime savedAt(const std::string &path) {
-    return QFileInfo(QString::fromStdString(path)).lastModified();
-}
-
 } // namespace
 
 bool chooseFile(ImportSource &source) {
@@ -65,7 +60,6 @@ void recognize(ImportSource &source, exchange::CharacterSet usual) {
 
 Failure ImportSource::open() {
     rows.reset(); // a library may know one file at a time
-    m_savedAt = savedAt(options.path);
     Answer<std::unique_ptr<exchange::RowReader>> opened = exchange::openRows(type, options);
     if (!opened) return opened.failure();
     Answer<std::vector<exchange::Column>> named = exchange::headingsOf(**opened);
@@ -74,11 +68,6 @@ Failure ImportSource::open() {
     headings = std::move(*named);
     isNamed = hasNames() || (options.target && exchange::areNames(*options.target, headings));
     return {};
-}
-
-bool ImportSource::wasSaved() const {
-    const QDateTime now = savedAt(options.path);
-    return !isSolution() && now.isValid() && now != m_savedAt;
 }
 
 bool ImportSource::hasNames() const {
