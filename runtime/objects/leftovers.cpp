@@ -51,17 +51,28 @@ QString editedFile(const QString &folder, const QJsonObject &note) {
     return QFileInfo(path).isFile() ? path : QString();
 }
 
-// Its time tells until when the file is settled, and stays, if no other one is given: what is saved after it
-// is offered.
-void changeNote(const QString &folder, const std::function<void(QJsonObject &)> &change,
+// Each value that is put into a field has a key of its own, also one that undoing brings back.
+QString keyOf(const Answer<FieldValue> &value) {
+    return toHex(value ? value->text.text : Bytes());
+}
+
+// Notes a version of the file if its field holds it. The note's time tells until when the file is settled,
+// and stays, if no other one is given: what is saved after it is offered.
+void changeNote(const QString &folder, const ContentPlace &place, const QString &version,
                 QDateTime settled = {}) {
     QJsonObject note = readNote(folder);
     if (note.isEmpty()) return;
-    change(note);
-    QFile file(folder + '/' + NoteName);
-    if (!settled.isValid()) settled = QFileInfo(file).lastModified();
-    if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush())
-        file.setFileTime(settled, QFileDevice::FileModificationTime);
+    if (const Answer<FieldValue> value = valueAt(place); versionIn(value) == version) {
+        note["field"] = toHex(place.field);
+        note["values"] = QJsonArray{keyOf(value)};
+        note["stored"] = version;
+    }
+    const QString path = folder + '/' + NoteName;
+    if (!settled.isValid()) settled = QFileInfo(path).lastModified();
+    QSaveFile file(path);
+    if (file.open(QIODevice::WriteOnly) && file.write(QJsonDocument(note).toJson()) > 0 && file.flush() &&
+        file.setFileTime(settled, QFileDevice::FileModificationTime))
+        file.commit();
 }
 
 // What lies in a folder.
@@ -111,12 +122,12 @@ bool saveElsewhere(const Document &document, const Left &left) {
     return false;
 }
 
-Choice ask(Document &document, const Left &left, const ContentPlace &place, const QString &there) {
+Choice ask(Document &document, const Left &left, const ContentPlace &place, const Answer<FieldValue> &value) {
     Text where = fieldName(document, {{}, place.field, 1});
     for (const LayoutName &layout : layoutNames(document))
         if (layout.key == place.layout) where = layout.name;
     const QStringList known = left.note["values"].toVariant().toStringList();
-    const bool isOther = !known.isEmpty() && !known.contains(there);
+    const bool isOther = !known.isEmpty() && !known.contains(keyOf(value));
     const Offer &asked = isGone(document, place) ? OfferGone : isOther ? OfferOther : OfferUsual;
     const int chosen = questions().choose(asked.alert, {toText(QFileInfo(left.file).fileName()), where});
     return chosen < 1 || chosen > int(asked.choices.size()) ? Choice::Later
@@ -129,24 +140,18 @@ bool offer(Document &document, const Left &left) {
     const Answer<FieldValue> value = valueAt(place);
     if (value.failed() && !isGone(document, place)) return true;
     const Contents contents = contentsOfFile(place, left.file);
-    const QString version = versionOf(contents), there = versionIn(value);
+    const QString version = versionOf(contents);
     if (version.isEmpty()) return true;
-    const bool isKnown = version == there || left.note["stored"] == version;
-    const Choice choice = isKnown ? Choice::Keep : ask(document, left, place, there);
+    const bool isKnown = version == versionIn(value) || left.note["stored"] == version;
+    const Choice choice = isKnown ? Choice::Keep : ask(document, left, place, value);
     if (choice == Choice::Later || (choice == Choice::Save && !saveElsewhere(document, left))) return false;
     if (choice == Choice::Store) {
         if (const Failure failure = storeAt(place, contents)) {
             questions().report(failure);
-            return true; // it is offered again
+            return false; // it is offered again
         }
     }
-    changeNote(
-        left.folder,
-        [&](QJsonObject &note) {
-            note["field"] = toHex(place.field);
-            if (choice == Choice::Store) note["values"] = QJsonArray{version};
-        },
-        left.saved);
+    changeNote(left.folder, place, version, left.saved);
     return true;
 }
 
@@ -188,26 +193,17 @@ void noteFolder(LiveObject &live, const std::string &folder) {
                            {"field", toHex(live.place.field)},
                            {"repetition", live.place.repetition},
                            {"layout", toHex(live.place.layout)},
-                           {"values", QJsonArray::fromStringList(live.versions)},
+                           {"values", QJsonArray{keyOf(valueAt(live.place))}},
                            {"file", files.first()}};
     QFile file(path + '/' + NoteName);
     if (file.open(QIODevice::WriteOnly)) file.write(QJsonDocument(note).toJson());
 }
 
-void keepNote(LiveObject &live) {
-    if (live.folder.empty()) return;
-    changeNote(QString::fromStdString(live.folder), [&](QJsonObject &note) {
-        note["field"] = toHex(live.place.field);
-        note["values"] = QJsonArray::fromStringList(live.versions);
-    });
-}
-
 void noteStored(LiveObject &live) {
     if (live.isNoted || !live.home() || isInEdit(live.place)) return;
     live.isNoted = true;
-    if (live.folder.empty() || versionIn(valueAt(live.place)) != live.versions.back()) return;
-    changeNote(QString::fromStdString(live.folder),
-               [&](QJsonObject &note) { note["stored"] = live.versions.back(); });
+    if (!live.folder.empty())
+        changeNote(QString::fromStdString(live.folder), live.place, live.versions.back());
 }
 
 void removeFolder(LiveObject &live) {

@@ -165,7 +165,6 @@ Failure LiveObject::put() {
     reachable = !TbOleIsLink(object) || TbOleCanUpdateLink(object);
     versions.append(versionOf(now));
     isNoted = false;
-    keepNote(*this);
     noteStored(*this);
     return {};
 }

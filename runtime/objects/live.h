@@ -89,7 +89,6 @@ void followLinks(); // those of the record shown, while nothing else goes on
 // ---- Files that other programs edit (leftovers.cpp)
 std::string folderForFiles();
 void noteFolder(LiveObject &live, const std::string &folder);
-void keepNote(LiveObject &live); // after it was put into its record, or into the edit of it
 // What was put into a record in edit counts as stored once the record is: if that was given up, it is
 // offered.
 void noteStored(LiveObject &live);

@@ -331,6 +331,24 @@ TEST_F(LeftoversTest, AreOfferedWhenTheRecordWasGivenUp) {
     }
 }
 
+// Who has undone a letter means what came back, also by the button that Return presses.
+TEST_F(LeftoversTest, LeaveAloneWhatUndoingHasBroughtBack) {
+    insert("Foto", "lettera.txt");
+    openElsewhere();
+    program->click("Foto");
+    ASSERT_TRUE(objects::openActive(TbOlePrimary));
+    writeTo(desktop->openedFile(), "Dopo");
+    ASSERT_TRUE(becomes("Foto", "Dopo"));
+    program->shell().frame().activateWindow();
+    program->key(Qt::Key_Z, Qt::ControlModifier);
+    ASSERT_EQ(text("Foto"), "Prima");
+    program->end();
+    EXPECT_EQ(start({0}), Other);
+    EXPECT_EQ(text("Foto"), "Prima");
+    program->end();
+    EXPECT_EQ(start(), Nothing);
+}
+
 // Related files have no window of their own.
 TEST_F(LeftoversTest, OfPortalRowsAreOfferedToo) {
     program->click("Righe::Pianta", 2);
