@@ -115,12 +115,14 @@ struct KnownColumn : ImportRow {
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
-// Those of the last list first.
-std::vector<KnownColumn> knownColumns(Document &document) {
+// Those of the last list first; of a script, if it has an order of its own.
+std::vector<KnownColumn> knownColumns(Document &document, const Bytes &script = {}) {
     std::vector<KnownColumn> known;
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
-    if (!DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list)) return known;
+    if (!(hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) &&
+        !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
+        return known;
     FileSlot below = list;
     Text entry, stored;
     for (Bytes key; DBNext(list, key, entry);) {
@@ -180,16 +182,9 @@ bool isLastList(Document &document, const std::vector<Column> &columns) {
 }
 
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
+    const std::vector<KnownColumn> known = knownColumns(document, script);
+    if (hasImportOrder(document, script)) return {known.begin(), known.end()};
     ImportOrder order;
-    if (hasImportOrder(document, script)) {
-        FileSlot file = document.read();
-        Text entry;
-        for (const Bytes &row : DBKeysBelow(file, script + at::ImportFields))
-            if (DBGet(file, script + at::ImportFields + row, entry) && !entry.empty())
-                order.push_back({entry.substr(1), entry[0] != 0});
-        return order;
-    }
-    const std::vector<KnownColumn> known = knownColumns(document);
     for (const Text &heading : headingsFor(document, columns)) {
         auto column = std::ranges::find(known, heading, &KnownColumn::heading);
         const size_t place = order.size();
