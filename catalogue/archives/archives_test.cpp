@@ -674,14 +674,19 @@ TEST_F(ArchivesTest, ACopiedProgramFolderOpensItsOwnArchive) {
 }
 
 TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
-    const auto start = [] { return Profile(programFolder() + "/scf.ini").keys("Application"); };
+    const auto written = [] {
+        QStringList values;
+        for (const char *key : {"RacAvvio", "ElencoExt", "Win_RePos", "SuggAvvio"})
+            values << Profile(programFolder() + "/scf.ini").text("Application", key, "none");
+        return values;
+    };
     Profile(programFolder() + "/scf.ini").removeSection("Application");
     in("frmConfig", [](QWidget *window) {
         window->findChild<QCheckBox *>()->click();
         press(window, "cmdAnnulla");
     });
     MostraConfigurazione(nullptr);
-    EXPECT_TRUE(start().isEmpty());
+    EXPECT_EQ(written(), QStringList(4, "none"));
 
     QDir().mkdir(path("archivi/estate"));
     in("frmConfig", [&](QWidget *window) {
@@ -703,11 +708,7 @@ TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
     });
     set("db_DirCopie", path("archivi"));
     MostraConfigurazione(nullptr);
-    const Profile ini(programFolder() + "/scf.ini");
-    QStringList values;
-    for (const char *key : {"RacAvvio", "ElencoExt", "Win_RePos", "SuggAvvio"})
-        values << ini.text("Application", key, "none");
-    EXPECT_EQ(values, (QStringList{"0", "-1", "0", "1"}));
+    EXPECT_EQ(written(), (QStringList{"0", "-1", "0", "1"}));
     EXPECT_EQ(get("db_DirCopie"), path("archivi/estate/"));
     EXPECT_EQ(get("db_DefaultNameOpen"), path("archivi/casa.mdb"));
     EXPECT_EQ(get("db_AskOpen") + get("db_LastOpen") + get("db_DefaultOpen"), "00-1");

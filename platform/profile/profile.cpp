@@ -132,14 +132,6 @@ public:
         return header >= 0;
     }
 
-    QStringList keys(const QString &section) const {
-        QStringList names;
-        qsizetype header = findSection(section);
-        for (qsizetype i = header + 1; header >= 0 && i < lines_.size() && !isHeader(lines_[i]); ++i)
-            if (QString key = keyName(lines_[i]); !key.isEmpty()) names += key;
-        return names;
-    }
-
 private:
     static bool isHeader(const QString &line) { return line.trimmed().startsWith('['); }
     static QString headerName(const QString &line) {
@@ -198,12 +190,6 @@ std::optional<int> Profile::number(const QString &section, const QString &key) c
 
 int Profile::number(const QString &section, const QString &key, int fallback) const {
     return number(section, key).value_or(fallback);
-}
-
-QStringList Profile::keys(const QString &section) const {
-    Lines lines;
-    lines.load(path_);
-    return lines.keys(section);
 }
 
 // `edit` tells whether there is anything to save.

@@ -35,8 +35,6 @@ public:
     std::optional<int> number(const QString &section, const QString &key) const;
     int number(const QString &section, const QString &key, int fallback) const;
 
-    QStringList keys(const QString &section) const;
-
     // The following tell whether the file now holds the change; if not, it is as it was. File, section and
     // key are made as needed. Each is one step for other processes too. A text with a line break is refused.
     bool write(const QString &section, const QString &key, const QString &value);
