@@ -40,7 +40,8 @@ CommandCall callFor(StepCall &call) {
     const Step &step = call.step;
     CommandCall made;
     made.window = call.window;
-    made.ask = !call.has(Step::WithoutDialog) && step.code != Step::Unsort;
+    const bool isHushed = step.code == Step::DeleteThisRecord && currentModifiers() & ShiftKey;
+    made.ask = !call.has(Step::WithoutDialog) && step.code != Step::Unsort && !isHushed;
     made.step = step.code;
     made.options = step.options;
     made.name = step.name;

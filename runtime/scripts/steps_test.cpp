@@ -624,6 +624,29 @@ script Togli
     EXPECT_EQ(person.seen, std::vector<Text>{"Altri"});
 }
 
+// The step of older solutions heeds the key as the menu does.
+TEST(Steps, DeleteARecordWithoutAskingWhereTheySaySoOrShiftIsHeld) {
+    Solution solution(Source);
+    const auto asks = [&](int code, uint32_t options, Qt::KeyboardModifiers held) {
+        QTest::keyPress(solution.window().window().widget(), Qt::Key_Shift, held);
+        solution.answers.asked.clear();
+        solution.answers.choices = {2};
+        Step step;
+        step.code = uint8_t(code);
+        step.options = options;
+        StepCall call{solution.document(), &solution.window(), step, Engine::one()};
+        performStep(call);
+        QTest::keyRelease(solution.window().window().widget(), Qt::Key_Shift);
+        return !solution.answers.asked.empty();
+    };
+    EXPECT_TRUE(asks(Step::DeleteThisRecord, 0, {}));
+    EXPECT_TRUE(asks(Step::DeleteRecord, 0, Qt::ShiftModifier));
+    EXPECT_EQ(solution.document().recordCount(), 3);
+    EXPECT_FALSE(asks(Step::DeleteThisRecord, Step::WithoutDialog, {}));
+    EXPECT_FALSE(asks(Step::DeleteThisRecord, 0, Qt::ShiftModifier));
+    EXPECT_EQ(solution.document().recordCount(), 1);
+}
+
 TEST(Steps, WaitForAnOpenDialog) {
     Solution solution(Source + std::string("  beep\n"));
     const dialogs::Dialog dialog(499);
