@@ -178,13 +178,19 @@ Failure replaceCommand(CommandCall &call) {
     if (!storeSoFar()) return Fail::Stopped;
     const RecordCursor record = *ActiveEdit::record();
     if (record.record().empty()) return Fail::NoRecord;
-    const Answer<FieldValue> contents = getValue(inUse(window).record, target->field.key);
+    const InUse used = inUse(window);
+    const Answer<FieldValue> contents = getValue(used.record, target->field.key);
     if (contents.failed()) return contents.failure();
     Replacement replacement;
     if (Failure failure = choose(call, *target, contents.valueOr({}), replacement)) return failure;
     const std::function<void()> toRow = keepRow();
     if (!ActiveEdit::leave()) return Fail::Stopped;
-    const Answer<FieldRun> run = runOver(window.document(), target->field.key);
+    // A value that breaks a rule may have been taken back on the way: it is not for the others either.
+    const bool isTakenBack =
+        replacement.kind == Replacement::Contents &&
+        getValue(used.record, target->field.key).valueOr({}).text.text != contents.valueOr({}).text.text;
+    const Answer<FieldRun> run =
+        isTakenBack ? Failure(Fail::Stopped) : runOver(window.document(), target->field.key);
     const Failure failure = run ? replaceAll(*run, replacement, contents.valueOr({})) : run.failure();
     window.recordsChanged();
     ActiveEdit::enterFor(window, place, record);

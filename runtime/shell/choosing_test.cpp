@@ -409,6 +409,31 @@ table Codice | Nome
     EXPECT_EQ(program.edited(), "xab") << "where the caret was";
 }
 
+// Its rule is asked about when the record is left, behind the question.
+TEST(Choosing, AValueThatIsTakenBackReplacesNoOthers) {
+    Program program(R"(
+field Sconto number
+  check at commit = Sconto <= 10
+layout Scheda
+  body 100
+    field Sconto 10 10 90 18
+table Sconto
+  5
+  6
+)");
+    program.click("Sconto");
+    program.key(Qt::Key_A, Qt::ControlModifier);
+    program.type("50");
+    {
+        constexpr int TakesBack = 3;
+        User user({[] { dialogs::click(1); }, [] { dialogs::click(TakesBack); }});
+        choose(program, Replace);
+    }
+    EXPECT_EQ(program.edited(), "5");
+    program.window().goToRecord(2);
+    EXPECT_EQ(program.value("Sconto"), "6");
+}
+
 // Zooming leaves the field and goes on with the record.
 TEST(Choosing, BetweenFieldsThereIsNothingToFill) {
     Program program(Customers);
