@@ -325,8 +325,8 @@ Answer<Found> Search::joinedForwards(const Relationship &relationship, const Fou
     return found;
 }
 
-// Whether a criterion can wait until the others have left few records: it is worked out for each of them.
-// What fails at once is not put off.
+// Whether a criterion is worked out for each record: it waits until the others have left few of them. What
+// fails at once is not put off.
 bool canWait(Document &document, const CatalogKey &field, const Criterion &criterion) {
     const FieldInfo *info =
         field.relationship.empty() ? stateOf(document).definitions().field(field.field) : nullptr;
@@ -342,23 +342,13 @@ Answer<Found> Search::run(const Request &request) {
     };
     std::vector<Waiting> waiting;
     std::optional<Found> found;
-    const auto workOut = [&]() -> Failure {
-        if (!found && !waiting.empty()) found = recordsByKey(m_document);
-        for (const auto &[field, type, criterion] : std::exchange(waiting, {})) {
-            Answer<Found> some = scan(m_document, field, type, criterion, *found);
-            if (!some) return some.failure();
-            found = std::move(*some);
-        }
-        return {};
-    };
     for (const auto &[field, text] : request.wishes) {
         const Answer<FieldRef> known = resolveField(m_document, field);
         if (!known) return known.failed() ? known.failure() : Failure(Fail::NoField, field);
         const DataType type = DataType(known->definition.dataType);
         const Answer<Criterion> criterion = parseCriterion(text, type, m_document.formats());
         if (!criterion) return fieldFailure(criterion.failure().code, m_document, field);
-        if (criterion->empty()) continue;
-        if (found && found->empty()) continue;
+        if (criterion->empty() || (found && found->empty())) continue;
         if (canWait(m_document, field, *criterion)) {
             waiting.push_back({field.field, type, *criterion});
             continue;
@@ -366,16 +356,15 @@ Answer<Found> Search::run(const Request &request) {
         const Criterion line = lineCriterion(text, type);
         const Answer<Found> some = field.relationship.empty() ? own(m_document, field.field, *criterion, line)
                                                               : related(field, *criterion, line);
-        if (some) {
-            found = found ? both(*found, *some) : *some;
-            continue;
-        }
-        // What cannot be looked for matters only where those before it have found something.
-        if (some.failure().code == Fail::Stopped) return some.failure();
-        if (Failure failure = workOut()) return failure;
-        if (!found || !found->empty()) return some.failure();
+        if (!some) return some;
+        found = found ? both(*found, *some) : *some;
     }
-    if (Failure failure = workOut()) return failure;
+    for (const auto &[field, type, criterion] : waiting) {
+        Answer<Found> some =
+            scan(m_document, field, type, criterion, found ? *found : recordsByKey(m_document));
+        if (!some) return some;
+        found = std::move(*some);
+    }
     return found ? Answer<Found>(std::move(*found)) : Answer<Found>();
 }
 

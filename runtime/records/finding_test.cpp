@@ -198,8 +198,8 @@ TEST_F(Finding, RequestsAddAndOmit) {
     EXPECT_EQ(find({{{wish("b")}, true}}), "acdef") << "the first one takes from all";
     EXPECT_EQ(find({{{wish("a"), {number, "9"}, wish("a")}}}), "") << "all wishes of a request must hold";
     EXPECT_EQ(find({{{{twice, "2"}, {name, "b...f"}}}}), "d") << "in whatever order they are looked for";
-    EXPECT_EQ(find({{{{twice, "3"}, {twice, "!"}}}}), "") << "where nothing is left, nothing is refused";
-    EXPECT_EQ(find({{{{twice, "2"}, {twice, "!"}}}}), "400");
+    EXPECT_EQ(find({{{{name, "x"}, {twice, "!"}}}}), "") << "where nothing is left, nothing is refused";
+    EXPECT_EQ(find({{{{name, "a"}, {twice, "!"}}}}), "400");
     EXPECT_EQ(find({{{}, true}}), "400");
     EXPECT_EQ(find({{{}, false}, {{wish("d")}}}), "d");
 
