@@ -316,28 +316,6 @@ TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
     EXPECT_EQ(find(path, "!").size(), size_t(Many - 4)) << "neither of the last pair any more";
 }
 
-TEST_F(Finding, TheNearestOfTextsThatBeginAlike) {
-    const Text start(120, 'x');
-    for (const char *each : {"1", "3", "5"})
-        record({{name, each}, {text, start + each}});
-    record({{name, "a"}, {text, "a"}});
-    record({{name, "z"}, {text, "z"}});
-    const auto nearest = [&](const Text &value, Nearest way) {
-        RecordCursor cursor(*document, AllRecords);
-        cursor.place(must(matchFor(*document, text.field, this->value(value), way)));
-        return get(cursor, name);
-    };
-    const struct {
-        Text value;
-        const char *lower, *higher;
-    } cases[] = {{start + "0", "a", "1"}, {start + "2", "1", "3"}, {start + "3", "3", "3"},
-                 {start + "6", "5", "z"}, {"y", "5", "z"},         {"b", "a", "1"}};
-    for (const auto &[value, lower, higher] : cases) {
-        EXPECT_EQ(nearest(value, Nearest::Lower), lower) << value;
-        EXPECT_EQ(nearest(value, Nearest::Higher), higher) << value;
-    }
-}
-
 TEST_F(Finding, IndexesFollowEveryEdit) {
     RecordCursor one = record({{name, "a"}, {text, "Rossi"}});
     EXPECT_EQ(find(text, "=rossi"), "a"); // makes the index

@@ -278,26 +278,6 @@ Answer<std::vector<Bytes>> matchesOfLines(Document &document, const Bytes &field
     return all;
 }
 
-// Of records that share an entry, the one whose whole line lies nearest.
-static std::vector<Bytes> nearestOf(Document &document, const Bytes &field, const FieldInfo &info,
-                                    const std::vector<Bytes> &records, const Bytes &whole, Nearest nearest) {
-    const DataType type = DataType(info.definition.dataType);
-    const auto isBelow = [&](const Bytes &a, const Bytes &b) {
-        return nearest == Nearest::Lower ? a < b : b < a;
-    };
-    std::vector<Bytes> found;
-    Bytes best;
-    FileSlot slot = document.read();
-    for (const Bytes &record : records)
-        for (const FieldValue &value : storedValues(document, slot, record, field, info))
-            eachLineEntry(value, type, [&](const Bytes &line) {
-                if (!isBelow(line, whole) || (!found.empty() && !isBelow(best, line))) return;
-                found = {record};
-                best = line;
-            });
-    return found;
-}
-
 Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue &value, Nearest nearest) {
     const Answer<std::vector<Bytes>> exact = matches(document, field, value);
     if (!exact) return exact.failure();
@@ -312,9 +292,7 @@ Answer<Bytes> matchFor(Document &document, const Bytes &field, const FieldValue 
         return bool(nearest == Nearest::Lower ? DBPrevKey(entries, entry) : DBNextKey(entries, entry));
     };
     for (bool more = DBKeyExists(entries, entry) || next(); more; more = next()) {
-        std::vector<Bytes> found = readRecords(entries, entry);
-        if (isShared(entry))
-            found = nearestOf(document, field, *info, found, wholeEntry(value, type), nearest);
+        const std::vector<Bytes> found = readRecords(entries, entry);
         if (!found.empty()) return found.front();
     }
     return {};
