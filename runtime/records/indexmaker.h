@@ -1,6 +1,6 @@
 // Makes the index of a field from all records, a part at a time. Private to this folder.
 //
-// Between two parts anything may happen to the records: whoever changes one tells it first.
+// Between two parts anything may happen to the records: once one changes that it reads, it begins anew.
 #pragma once
 
 #include "runtime/records/indexes.h"
@@ -13,15 +13,12 @@ public:
     IndexMaker(Document &document, const Bytes &field);
 
     const Bytes &field() const { return m_field; }
-    // The next records, entries or changes, at most so many; the index counts once all is done. An action
-    // that is taken back may hold all parts, or whole ones.
+    // The next records or entries, at most so many; the index counts once all is done. An action that is
+    // taken back may hold all parts, or whole ones.
     Failure goOn(size_t most, Progress *progress = nullptr);
     bool hasRead() const { return m_read == m_all.size(); }
     bool isDone() const { return m_isDone; }
-    void outdate() { m_isOutdated = true; } // another machine changed records: it has to begin anew
-
-    // Before a record changes or goes: what the file has of it now. False when there were too many to follow.
-    bool changes(const Bytes &record, IndexEntries now);
+    void outdate() { m_isOutdated = true; } // it has to begin anew
 
 private:
     struct Records {
@@ -36,7 +33,6 @@ private:
     Failure read(size_t most, Progress *progress);
     Failure begin(FileSlot &slot);
     Failure write(FileSlot &slot, size_t most);
-    Failure settle(FileSlot &slot, size_t most);
     Failure finish(FileSlot &slot);
     void add(size_t place, std::string_view text);
     void add(size_t place, const IndexEntry &entry) {
@@ -57,7 +53,6 @@ private:
     std::vector<std::pair<size_t, IndexEntry>> m_late; // records that came out of their order
     std::vector<Next> m_next; // a heap: the first entry that is not written yet on top
     bool m_hasBegun = false, m_isDone = false, m_isOutdated = false, m_isTemporary = false;
-    std::map<Bytes, IndexEntries> m_changed; // all that these records had since the beginning
 };
 
 } // namespace records

@@ -25,11 +25,9 @@ Failure IndexMaker::goOn(size_t most, Progress *progress) {
     if (m_isOutdated || m_isTemporary != m_document.readOnly())
         return Fail::Stopped; // the file's host may have gone
     FileSlot slot = m_isTemporary ? m_document.temporary() : m_document.write();
-    const bool hasWritten = m_hasBegun && m_next.empty() && m_late.empty();
-    Failure failure;
-    if (!m_hasBegun) failure = begin(slot);
-    if (!failure) failure = hasWritten ? settle(slot, most) : write(slot, most);
-    const bool isDone = hasWritten && m_changed.empty();
+    Failure failure = m_hasBegun ? Failure() : begin(slot);
+    if (!failure) failure = write(slot, most);
+    const bool isDone = m_next.empty() && m_late.empty();
     if (!failure && isDone) failure = finish(slot);
     if (!failure) failure = action.commit();
     m_isDone = isDone && !failure;
@@ -125,36 +123,6 @@ Failure IndexMaker::write(FileSlot &slot, size_t most) {
         if (Failure failure = putPosting(slot, index + engine::element(entry.text), m_all[place], entry.kind))
             return failure;
         m_late.pop_back();
-    }
-    return {};
-}
-
-bool IndexMaker::changes(const Bytes &record, IndexEntries now) {
-    constexpr size_t MostFollowed = 50'000;
-    IndexEntries &had = m_changed[record];
-    if (had.empty()) had.push_back({NoValue}); // it may be read after it has gone
-    for (IndexEntry &entry : now)
-        if (!std::ranges::count(had, entry.text, &IndexEntry::text)) had.push_back(std::move(entry));
-    return m_changed.size() <= MostFollowed;
-}
-
-// Records that have changed are in the index as they were at some time: with entries of before or of now.
-Failure IndexMaker::settle(FileSlot &slot, size_t most) {
-    const Bytes index = indexKey(m_field);
-    FileSlot values = m_document.read();
-    for (size_t done = 0; !m_changed.empty() && done < most; ++done) {
-        const auto &[record, had] = *m_changed.begin();
-        for (const IndexEntry &entry : had)
-            if (Failure failure = removePosting(slot, index + engine::element(entry.text), record))
-                return failure;
-        if (DBKeyExists(values, at::Records + record)) {
-            for (const IndexEntry &entry :
-                 entriesOf(storedValues(m_document, values, record, m_field, m_info), m_type))
-                if (Failure failure =
-                        putPosting(slot, index + engine::element(entry.text), record, entry.kind))
-                    return failure;
-        }
-        m_changed.erase(m_changed.begin());
     }
     return {};
 }

@@ -76,20 +76,18 @@ struct People : Solution {
     }
 };
 
-TEST(IndexMaker, FollowsWhatChangesMeanwhile) {
+TEST(IndexMaker, BeginsAnewWhereRecordsChangeMeanwhile) {
     People file;
     file.add(300);
     for (int round = 0; round < 12; ++round) {
         const CatalogKey &field = round % 3 == 0 ? file.amount : round % 3 == 1 ? file.many : file.name;
-        const auto maker = std::make_shared<IndexMaker>(*file, field.field);
-        stateOf(*file).making = maker;
-        while (!maker->isDone()) {
-            must(maker->goOn(size_t(1 + file.any(60))));
-            for (int changes = file.any(4); changes > 0 && !maker->isDone(); --changes)
-                file.changeOne();
+        std::shared_ptr<IndexMaker> &making = stateOf(*file).making;
+        for (int changes = 20; !isIndexed(*file, field.field);) {
+            if (!making) making = std::make_shared<IndexMaker>(*file, field.field);
+            must(making->goOn(size_t(1 + file.any(60))));
+            if (changes > 0 && file.any(3) == 0) --changes, file.changeOne();
         }
-        stateOf(*file).making.reset();
-        ASSERT_TRUE(isIndexed(*file, field.field));
+        making.reset();
         ASSERT_TRUE(storedIndex(*file, field.field) == wantedIndex(*file, field.field)) << round;
         Action action;
         must(dropIndexesFor(*file, {size_t(manyRecords), 1}));

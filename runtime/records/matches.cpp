@@ -43,19 +43,6 @@ IndexEntries readEntries(Document &document, FileSlot &slot, const Bytes &record
     return entriesOf(storedValues(document, slot, record, field, info), DataType(info.definition.dataType));
 }
 
-// An index that is being made follows the record.
-void tellMaker(State &state, const Bytes &record, const Bytes &field, const FieldInfo &info) {
-    if (!state.making || state.making->field() != field) return;
-    FileSlot slot = state.document.write();
-    if (!state.making->changes(record, readEntries(state.document, slot, record, field, info)))
-        stopMaker(state);
-}
-void tellMaker(State &state, const Bytes &record) {
-    if (!state.making) return;
-    const Bytes field = state.making->field();
-    if (const FieldInfo *info = state.definitions().field(field)) tellMaker(state, record, field, *info);
-}
-
 // Whole values, not words.
 std::vector<Bytes> readRecords(FileSlot entries, const Bytes &entry) {
     std::vector<Bytes> found;
@@ -105,7 +92,7 @@ using ChangeEntries = Failure (&)(FileSlot &, const Bytes &field, const Bytes &r
 
 Failure changeIndexes(Document &document, const Bytes &record, ChangeEntries change) {
     State &state = stateOf(document);
-    tellMaker(state, record);
+    stopMaker(state);
     FileSlot slot = document.write();
     for (const Bytes &field : indexedFields(state)) {
         const FieldInfo *info = state.definitions().field(field);
@@ -193,7 +180,7 @@ IndexUpdate::IndexUpdate(Document &document, const Bytes &record, const std::map
     const auto changesField = [&](const auto &value) {
         return SplitCatalogKey(value.first).field == state.making->field();
     };
-    if (state.making && (isNew || std::ranges::any_of(changed, changesField))) tellMaker(state, record);
+    if (state.making && (isNew || std::ranges::any_of(changed, changesField))) stopMaker(state);
     const std::vector<Bytes> &indexed = indexedFields(state);
     if (indexed.empty()) return;
     if (isNew) {
