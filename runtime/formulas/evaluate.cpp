@@ -30,14 +30,14 @@ CatalogKey operandKey(std::string_view element, const Values &values) {
 }
 
 void pushField(Evaluation &e, std::string_view element) {
-    for (const auto &[known, entry] : e.numbers)
-        if (known == element) {
+    for (const auto &[key, entry] : e.known)
+        if (key == element) {
             e.stack.push_back(entry);
             return;
         }
     Entry &entry = e.push(0, Empty);
     e.setValue(entry, e.values.value(operandKey(element, e.values)));
-    if (!entry.isText) e.numbers.emplace_back(element, entry);
+    e.known.emplace_back(element, entry);
 }
 
 void pushOperand(Evaluation &e, const Instruction &instruction) {

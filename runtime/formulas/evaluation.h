@@ -35,9 +35,8 @@ struct Evaluation {
     const Wanted &wanted;
     const IntlFormats &formats;
     std::vector<Entry> stack;
-    // Numbers, dates and times read so far, by their key in the code: most formulas ask for them more than
-    // once.
-    std::vector<std::pair<std::string_view, Entry>> numbers = {};
+    // Fields read so far, by their key in the code: most formulas ask for them more than once.
+    std::vector<std::pair<std::string_view, Entry>> known = {};
     Failure failure = {};
     bool stopped = false; // there will be no result
 

@@ -50,6 +50,7 @@ public:
 
 private:
     const ReadingMany m_reading;
+    const int m_before = misses();
 };
 
 // While it lives, new and changed records get no lookups and no values that the program enters. Calculations

@@ -29,8 +29,7 @@ public:
 
 int showing = 0;
 int quiet = 0;
-bool missedSomething = false;
-int allMisses = 0, missesBefore = 0;
+int allMisses = 0;
 
 } // namespace
 
@@ -47,14 +46,11 @@ bool ForShowing::isOn() {
 }
 
 Quiet::Quiet() {
-    if (quiet++ == 0) {
-        missedSomething = false;
-        missesBefore = allMisses;
-    }
+    ++quiet;
 }
 
 Quiet::~Quiet() {
-    if (--quiet == 0) allMisses = missesBefore; // who reads meanwhile has missed nothing
+    if (--quiet == 0) allMisses = m_before; // who reads meanwhile has missed nothing
 }
 
 bool Quiet::isOn() {
@@ -62,11 +58,10 @@ bool Quiet::isOn() {
 }
 
 bool Quiet::missed() const {
-    return missedSomething;
+    return allMisses != m_before;
 }
 
 void Quiet::miss() {
-    missedSomething = true;
     ++allMisses;
 }
 

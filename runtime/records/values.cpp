@@ -30,14 +30,9 @@ public:
         }
     }
 
-    // Formulas often name a field more than once.
     Answer<FieldValue> value(const CatalogKey &field) override {
-        for (const auto &[key, known] : m_known) {
-            if (key == field) return known;
-        }
         if (const std::optional<FieldValue> read = readAhead(field)) return *read;
-        m_known.emplace_back(field, getValue(m_cursor, field));
-        return m_known.back().second;
+        return getValue(m_cursor, field);
     }
 
     Answer<DataType> each(const CatalogKey &field,
@@ -109,7 +104,6 @@ private:
     int m_repetition;
     bool m_isStep;
     const ReadAhead *m_ahead;
-    std::vector<std::pair<CatalogKey, Answer<FieldValue>>> m_known;
 };
 
 // Painting meets these all the time, and tells nobody.
