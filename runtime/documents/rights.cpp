@@ -5,8 +5,6 @@
 
 #include "runtime/documents/fields.h"
 #include "runtime/documents/passwords.h"
-#include "runtime/documents/questions.h"
-#include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
 
@@ -58,19 +56,12 @@ Access accessTo(FileSlot file, const Bytes &item, const std::vector<Bytes> &grou
 // Passwords
 // --------------------------------------------------------------------------------------------------
 
-std::vector<Password> passwords(Document &document) {
-    FileSlot file = document.read();
-    std::vector<Password> all;
-    for (const StoredPassword &stored : storedPasswords(file))
-        all.push_back({stored.key, stored.privileges, groupsOf(file, stored.key), stored.isEmpty});
-    return all;
-}
-
 Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
                           const std::vector<Bytes> &groups) {
-    const std::vector<Password> all = passwords(document);
-    const bool someoneHasAll =
-        std::ranges::any_of(all, [](const Password &one) { return one.privileges & PrivilegeFullAccess; });
+    FileSlot file = document.read();
+    const bool someoneHasAll = std::ranges::any_of(storedPasswords(file), [](const StoredPassword &one) {
+        return one.privileges & PrivilegeFullAccess;
+    });
     if (!someoneHasAll && !(privileges & PrivilegeFullAccess)) return Fail::NoFullPassword;
     return keepPassword(document, password, privileges, groups);
 }
@@ -98,31 +89,10 @@ Failure setDefaultPassword(Document &document, const Bytes &key) {
     return done ? finish(document, file) : engineFailure(document.title());
 }
 
-Failure usePassword(Document &document, const Text &password) {
-    if (DocumentData &data = OpenFiles::data(document); data.onHost) {
-        const Answer<SharedFiles::File> file = sharedFiles() ? sharedFiles()->openAgain(document, password)
-                                                             : Answer<SharedFiles::File>(Fail::WrongPassword);
-        if (!file) return file.failure();
-        data.privileges = file->privileges;
-        data.password = file->password;
-        data.passwordKey = file->passwordKey;
-        applyFieldRules(document);
-        return {};
-    }
+bool hasPassword(Document &document) {
     FileSlot file = document.read();
     const std::vector<StoredPassword> all = storedPasswords(file);
-    if (all.empty()) return {};
-    const StoredPassword *found = findPassword(all, password);
-    if (!found) return Fail::WrongPassword;
-    if (!(found->privileges & (PrivilegeOpen | PrivilegeFullAccess))) return Fail::PasswordNotEnough;
-    takeRights(OpenFiles::data(document), *found, password);
-    applyFieldRules(document);
-    return {};
-}
-
-bool hasPassword(Document &document) {
-    const std::vector<Password> all = passwords(document);
-    const auto own = std::ranges::find(all, data(document).passwordKey, &Password::key);
+    const auto own = std::ranges::find(all, data(document).passwordKey, &StoredPassword::key);
     return own != all.end() && !own->isEmpty;
 }
 

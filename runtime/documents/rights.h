@@ -11,13 +11,6 @@ namespace documents {
 
 enum Access : uint8_t { NoAccess = 0, FullAccess = 1, ReadOnlyAccess = 2 };
 
-struct Password {
-    Bytes key;
-    uint16_t privileges = 0;
-    std::vector<Bytes> groups;
-    bool isEmpty = false; // whoever gives none
-};
-std::vector<Password> passwords(Document &document);
 // The first one must have full access (3450); case does not count in a password (3851: it exists). At most 31
 // characters.
 Answer<Bytes> addPassword(Document &document, const Text &password, uint16_t privileges,
@@ -46,9 +39,6 @@ Text groupNames(Document &document); // by lines
 // no full access and comes with another password than the last one begins in `lists` with all records,
 // unsorted and from the first one.
 Failure withdrawView(Document &document, FileSlot lists);
-// Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
-// the file.
-Failure usePassword(Document &document, const Text &password);
 // Whether the current user has rights by a password, be it that with which the file opens by itself. Who came
 // in without one has none to change: all others come in that way too.
 bool hasPassword(Document &document);
