@@ -280,6 +280,7 @@ TEST(Relationships, RelatedFilesAreFoundWhereverBothWereMoved) {
     fs::remove(moved / "Archivio/Articoli.TB3");
     Answers answers;
     answers.files = {root / "Clienti 99.TB3", ""};
+    answers.choices = {2}; // its name is another one
     invoices = *openDocument(moved / "Fatture.TB3");
     {
         Action action; // asks nothing
@@ -332,19 +333,15 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     closeAll();
     engine::Cursor elsewhere;
     ASSERT_EQ(engine::open(own, false, elsewhere), engine::kOk);
-    answers.files = {root / "Righe.TB3"};
     invoices = *openDocument(root / "copia/Fatture.TB3");
-    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3");
-    tellChanged({{Change::TakenBack, invoices->id(), {}, {}}});
-    EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "not asked for again";
+    for (int times = 0; times < 2; ++times)
+        EXPECT_EQ(relatedPath(*invoices, "Righe"), "") << "no other one takes its place";
+    ASSERT_EQ(answers.reports.size(), 1u);
+    EXPECT_EQ(answers.reports[0].code, Fail::FileLocked);
     elsewhere = {};
-    for (const Change::Kind kind : {Change::TakenBack, Change::Items}) {
-        tellChanged({{kind, invoices->id(), {}, {}}});
-        EXPECT_EQ(relatedPath(*invoices, "Righe"), root / "Righe.TB3") << "until it is closed";
-    }
-    closeAll();
-    EXPECT_EQ(relatedPath(**openDocument(root / "copia/Fatture.TB3"), "Righe"), own)
-        << "another program had it only for a while";
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), "");
+    openDocument(own);
+    EXPECT_EQ(relatedPath(*invoices, "Righe"), own) << "it was opened";
     closeAll();
 }
 
@@ -540,92 +537,37 @@ TEST(Relationships, AFileThatWasShownServesItsDocumentUntilThatHasItsOwn) {
 }
 
 // The files of a solution are easily taken for each other.
-TEST(Relationships, AFileWithOtherRecordsIsUsedOnlyWhenThePersonMeansIt) {
+TEST(Relationships, AFileWithAnotherNameIsUsedOnlyWhenThePersonMeansIt) {
     namespace fs = std::filesystem;
     const struct {
         std::vector<std::string> shown;
         std::vector<int> answers; // 1: another one
         std::string used;
-        size_t questions;
-    } cases[] = {{{"Clienti.TB3", "Vecchie.TB3"}, {1}, "Vecchie.TB3", 1},
-                 {{"Clienti.TB3", ""}, {1}, "", 1},
-                 {{"Clienti.TB3"}, {2}, "Clienti.TB3", 1},
-                 {{"Fatture.TB3", "Clienti.TB3", "Vecchie.TB3"}, {1, 1}, "Vecchie.TB3", 2},
-                 {{"Listino.TB3", "Vecchie.TB3"}, {1}, "Vecchie.TB3", 1},
-                 {{"Vecchie.TB3"}, {}, "Vecchie.TB3", 0},
-                 {{"altrove/Righe.TB3"}, {}, "altrove/Righe.TB3", 0}}; // two lead to files of this name
-    for (const auto &each : cases) {
-        QTemporaryDir folder;
-        const fs::path root = folder.path().toStdString();
-        fs::create_directory(root / "altrove");
-        const std::string path = root / "Fatture.TB3";
-        Document *invoices = *createDocument(path);
-        relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
-        relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
-        relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
-        {
-            Action action; // a value list, or a script, has its file without a relationship
-            ASSERT_TRUE(addFileReference(*invoices, (*createDocument(root / "Listino.TB3"))->path()));
-            ASSERT_FALSE(action.commit());
-        }
-        createDocument(root / "Vecchie.TB3");
-        closeAll();
-        fs::remove(root / "Righe.TB3");
-        Answers answers;
-        answers.choices = each.answers;
-        for (const std::string &shown : each.shown)
-            answers.files.push_back(shown.empty() ? "" : root / shown);
-        invoices = *openDocument(path);
-        EXPECT_EQ(relatedPath(*invoices, "Righe"), each.used.empty() ? "" : root / each.used);
-        EXPECT_EQ(answers.asked.size(), each.questions) << each.used;
-        closeAll();
-    }
-}
-
-// Also while both that it is shown for are missing.
-TEST(Relationships, OneFileServesTwoOnlyWhenThePersonMeansIt) {
-    namespace fs = std::filesystem;
-    QTemporaryDir folder;
-    const fs::path root = folder.path().toStdString();
-    fs::create_directory(root / "altrove");
-    Document *invoices = *createDocument(root / "Fatture.TB3");
-    relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
-    relate(*invoices, **createDocument(root / "Clienti.TB3"), "Clienti");
-    closeAll();
-    fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
-    fs::rename(root / "Clienti.TB3", root / "altrove/Clienti.TB3");
+    } cases[] = {{{"Clienti.TB3", "Nuove.TB3"}, {1, 2}, "Nuove.TB3"},
+                 {{"Clienti.TB3", ""}, {1}, ""},
+                 {{"altrove/RIGHE.TB3"}, {}, "altrove/RIGHE.TB3"}};
     for (const bool readOnly : {true, false}) {
-        const std::string lines = root / "Nuove.TB3", clients = root / "altrove/Clienti.TB3";
-        Answers answers;
-        answers.files = {clients, lines, lines, clients};
-        invoices = *openDocument(root / "Fatture.TB3", {.readOnly = readOnly});
-        EXPECT_EQ(relatedPath(*invoices, "Righe"), lines);
-        EXPECT_EQ(relatedPath(*invoices, "Clienti"), clients);
-        EXPECT_EQ(answers.asked.size(), 2u) << readOnly;
-        closeAll();
+        for (const auto &each : cases) {
+            QTemporaryDir folder;
+            const fs::path root = folder.path().toStdString();
+            fs::create_directory(root / "altrove");
+            const std::string path = root / "Fatture.TB3";
+            relate(**createDocument(path), **createDocument(root / "Righe.TB3"), "Righe");
+            for (const char *other : {"Clienti.TB3", "Nuove.TB3", "altrove/RIGHE.TB3"})
+                createDocument(root / other);
+            closeAll();
+            fs::remove(root / "Righe.TB3");
+            Answers answers;
+            answers.choices = each.answers;
+            for (const std::string &shown : each.shown)
+                answers.files.push_back(shown.empty() ? "" : root / shown);
+            Document *invoices = *openDocument(path, {.readOnly = readOnly});
+            for (int times = 0; times < 2; ++times)
+                EXPECT_EQ(relatedPath(*invoices, "Righe"), each.used.empty() ? "" : root / each.used);
+            EXPECT_EQ(answers.asked, std::vector<int>(each.answers.size(), 19)) << each.used;
+            closeAll();
+        }
     }
-}
-
-// References that were made in different places are not the same one.
-TEST(Relationships, ARenamedFileServesAllThatLookForIt) {
-    namespace fs = std::filesystem;
-    QTemporaryDir folder;
-    const fs::path root = folder.path().toStdString();
-    fs::create_directory(root / "altrove");
-    Document *invoices = *createDocument(root / "Fatture.TB3");
-    relate(*invoices, **createDocument(root / "Righe.TB3"), "Righe");
-    relate(*invoices, **createDocument(root / "altrove/Righe.TB3"), "Altre righe");
-    closeAll();
-    fs::remove(root / "altrove/Righe.TB3");
-    fs::rename(root / "Righe.TB3", root / "Nuove.TB3");
-    Answers answers;
-    answers.files = {root / "Nuove.TB3", root / "Nuove.TB3"};
-    invoices = *openDocument(root / "Fatture.TB3");
-    for (const char *name : {"Righe", "Altre righe"})
-        EXPECT_EQ(relatedPath(*invoices, name), root / "Nuove.TB3");
-    EXPECT_TRUE(answers.files.empty());
-    EXPECT_TRUE(answers.asked.empty());
-    closeAll();
 }
 
 struct Rights : testing::Test {

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 
 namespace documents {
 
@@ -38,10 +37,9 @@ class Related : public Observer {
 public:
     explicit Related(Document &document) : m_document(document) {}
 
-    std::map<Bytes, int> open;         // by file reference, their ids
-    std::map<Bytes, Missing> missing;  // a person is asked for each once
-    std::map<Text, std::string> shown; // where they have shown files of this name; several references may ask
-    std::map<Bytes, std::string> places; // by file reference, where they were found last
+    std::map<Bytes, int> open;           // by file reference, their ids
+    std::map<Bytes, Missing> missing;    // a person is asked for each once
+    std::map<Bytes, std::string> places; // by file reference, where they were found last, or shown
 
     void opened(Document &other) override {
         std::erase_if(missing, [&, title = other.title()](const auto &each) {
@@ -54,9 +52,7 @@ public:
             if (change.kind == Change::Items || change.kind == Change::TakenBack) open.clear();
             if (change.kind != Change::Items) continue;
             missing.clear();
-            std::erase_if(places, [&](const auto &place) { // those shown serve until the document is closed
-                return std::ranges::count(std::views::values(shown), place.second) == 0;
-            });
+            places.clear();
         }
     }
 
@@ -73,28 +69,10 @@ Item itemOf(const Relationship &relationship) {
     return item;
 }
 
-// Files of a solution are easily taken for each other, and then the wrong records are changed, or deleted
-// with their master.
-bool hasOtherRecords(Document &document, const Bytes &reference, const Text &name, const std::string &path) {
-    const auto isShown = [shown = QFileInfo(QString::fromStdString(path))](const std::string &other) {
-        return !other.empty() && QFileInfo(QString::fromStdString(other)) == shown;
-    };
-    if (isShown(document.path())) return true;
-    const Text title = toText(QFileInfo(QString::fromStdString(path)).fileName());
-    if (EqualString(title, name)) return false;
-    const auto &known = document.state<Related>().shown;
-    if (const auto at = known.find(name); at != known.end() && isShown(at->second)) return false;
-    if (std::ranges::any_of(known, [&](const auto &each) { return isShown(each.second); })) return true;
-    return std::ranges::any_of(itemsInOrder(document, ItemStore::FileReferences), [&](const Bytes &each) {
-        if (each == reference) return false;
-        const Answer<std::string> found = resolveFileReference(document, each);
-        return found ? isShown(*found) : EqualString(title, fileReferenceName(document, each));
-    });
-}
-
-// The file was not found, or does not open: the user may show where it is, and it is known from then on.
+// The file was not found, or does not open: the user may show where it is, and it is known from then on. One
+// with another name is easily the wrong one, and then its records are changed, or deleted with their master.
 Answer<Document *> askForFile(Document &document, const Bytes &reference, const Text &name, Failure failure) {
-    constexpr int OtherRecords = 19, Use = 2;
+    constexpr int OtherName = 19, Use = 2;
     const int id = document.id();
     if (failure.code != Fail::NoFile) questions().report(failure);
     Text title = resources::GetString(5170);
@@ -103,17 +81,13 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         const std::string path = questions().openFile(title, resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return {};
         const Text shown = toText(QFileInfo(QString::fromStdString(path)).fileName());
-        if (hasOtherRecords(document, reference, name, path) &&
-            questions().choose(OtherRecords, {shown, name}) != Use)
-            continue;
+        if (!EqualString(shown, name) && questions().choose(OtherName, {shown, name}) != Use) continue;
         if (documentById(id) != &document) return {};
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
         if (!file) continue;
-        document.state<Related>().shown[name] = (*file)->path();
         document.state<Related>().places[reference] = (*file)->path();
-        // Other users of a host find it as before. One that another program has is back when that lets it go.
-        if (!document.readOnly() && !isOnHost(document) && failure.code != Fail::FileLocked) {
+        if (!document.readOnly() && !isOnHost(document)) { // other users of a host find it as before
             Action action;
             const std::string place = isOnHost(**file) ? path : (*file)->path();
             if (Failure unwritten = replaceFileReference(document, reference, place)) return unwritten;
@@ -149,7 +123,7 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference, Mi
     if (path.failed() || failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles ||
         Action::current())
         return failure;
-    if (isScriptHearing() && (failure.code == Fail::NoFile || failure.code == Fail::FileLocked)) {
+    if (failure.code == Fail::FileLocked || (isScriptHearing() && failure.code == Fail::NoFile)) {
         questions().report(failure);
         return {};
     }

@@ -146,7 +146,8 @@ TEST(Edges, ARelatedFileIsAskedForOnceAndUsedWhenItIsOpened) {
         must(closeDocument(*other));
         const int16_t refusal = isBusy ? int16_t(Fail::FileLocked) : 100;
         Answers user;
-        user.files = {"", "not asked for"};
+        user.files = {"not asked for"};
+        if (!isBusy) user.files.insert(user.files.begin(), "");
         {
             engine::Cursor elsewhere;
             if (isBusy)

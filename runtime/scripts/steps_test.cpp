@@ -378,6 +378,7 @@ table Codice | Nome
     fs::create_directory(moved.parent_path());
     fs::rename(folder / "Altri.TB3", moved);
     solution.answers.files = {moved};
+    solution.answers.choices = {2}; // its name is another one
     solution.run("Prova");
     EXPECT_TRUE(solution.answers.reports.empty());
     EXPECT_TRUE(solution.answers.files.empty());
@@ -478,6 +479,7 @@ script Lavora
             fs::create_directory(moved.parent_path());
             fs::rename(folder / "Altri.TB3", moved);
             solution.answers.files = {isShown ? moved.string() : "", "non chiesto"};
+            if (isShown) solution.answers.choices = {2}; // its name is another one
             solution.run("Prova");
             solution.run("Prova");
             EXPECT_EQ(openDocuments().size(), isShown ? 2u : 1u) << step;
