@@ -86,7 +86,7 @@ int main(int argc, char **argv) {
         QTest::keyClick(grid, Qt::Key_End, Qt::ControlModifier);
         repaint();
     };
-    print("jump to the last row", milliseconds(last, [&] { window.list()->moveFirst(); }), theirs);
+    print("jump to the last row", milliseconds(last, [&] { window.list()->moveTo(0); }), theirs);
     // No text begins with it: all are looked at.
     for (int column = 0; column < grid->columnCount(); ++column) {
         const QString text =

@@ -220,7 +220,7 @@ TEST_F(Program, AnEditOrDeletionBelongsToItsOwnRecord) {
         EXPECT_EQ(window->list()->field("Cod"), code());
         sql("INSERT INTO MAIN SELECT * FROM kept; DROP TABLE kept");
         window->SelezionaRaccolta(0);
-        window->list()->moveFirst();
+        window->list()->moveTo(0);
         user.messages.clear();
     };
 
@@ -311,7 +311,7 @@ TEST_F(Program, CommandsCloseAnOpenList) {
 }
 
 TEST_F(Program, ARecordDeletedByAnotherProgramIsNotReplacedUnderTheCursor) {
-    window->list()->moveFirst();
+    window->list()->moveTo(0);
     find<QWidget>("txtTitolo")->setFocus();
     sql("DELETE FROM MAIN WHERE Cod = '" + find<QLineEdit>("txtCod")->text() + "'");
     const QString others = sql("SELECT group_concat(Titolo) FROM MAIN");
@@ -582,7 +582,7 @@ TEST_F(Program, TabWalksThePagesAndATabBeginsAtItsFirstField) {
     type("quarta");
     EXPECT_EQ(find<QLineEdit>("txtLibEdizione")->text(), "quarta");
 
-    window->list()->moveFirst();
+    window->list()->moveTo(0);
     window->grid()->setFocus();
     QTest::mouseClick(panel->tabBar(), Qt::LeftButton, {}, panel->tabBar()->tabRect(0).center());
     type("le"); // "Le avventure di Pinocchio"
@@ -659,7 +659,7 @@ TEST_F(Program, ShowsWhatOthersHaveDeleted) {
     EXPECT_EQ(window->grid()->currentRow(), 4);
     EXPECT_EQ(find<QLabel>("lblStatus")->text(), "Elenco completo: 5 records");
     EXPECT_TRUE(user.messages.isEmpty());
-    window->list()->moveFirst();
+    window->list()->moveTo(0);
     find<QWidget>("txtTitolo")->setFocus();
     type("x");
     sql("DELETE FROM MAIN WHERE Cod = 'L001'");

@@ -74,10 +74,8 @@ public:
     // Moving saves nothing by itself: aboutToMove() lets the bound controls write their changes first, and
     // an Error thrown there keeps the cursor where it is. So does a row of a dynaset that another program has
     // deleted: it leaves the set then, as it does when its update() fails for that reason.
-    virtual void moveFirst() = 0;
     virtual void moveLast() = 0;
     virtual void moveNext() = 0;
-    virtual void movePrevious() = 0;
     virtual int row() const = 0; // 0-based place of the current row; -1 without one
     virtual void moveTo(int row) = 0;
 

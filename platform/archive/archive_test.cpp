@@ -265,7 +265,7 @@ TEST_F(ArchiveTest, ClonesShareRowsAndNotTheirPlace) {
     set->moveLast();
     const RecordsetPtr clone = set->clone();
     EXPECT_EQ(clone->row(), 4);
-    clone->moveFirst();
+    clone->moveTo(0);
     clone->remove();
     EXPECT_EQ(set->row(), 3);
     EXPECT_EQ(set->field("Titolo"), "Fiore");
@@ -273,10 +273,9 @@ TEST_F(ArchiveTest, ClonesShareRowsAndNotTheirPlace) {
     set->moveNext();
     EXPECT_TRUE(set->eof());
     set->moveNext();
-    set->movePrevious();
+    set->moveLast();
     EXPECT_EQ(set->field("Titolo"), "Fiore");
-    set->moveFirst();
-    set->movePrevious();
+    set->moveTo(-1);
     EXPECT_TRUE(set->bof());
     EXPECT_EQ(errorOf([&] { set->field("Titolo"); }), Error::General);
 }
@@ -317,7 +316,7 @@ TEST_F(ArchiveTest, ACurrentRowStaysThoughTheConditionsDoNotHoldForIt) {
     set->update();
     EXPECT_EQ(db->value("SELECT Titolo FROM MAIN WHERE RacID = 20"), "Nuovo");
 
-    set->moveFirst();
+    set->moveTo(0);
     plain("UPDATE MAIN SET Valore = 0 WHERE ID = 2");
     EXPECT_TRUE(set->follow());
     EXPECT_EQ(titles(set), "altrove|100% vero|rosa_rossa|Fiore") << "it stays while it is current only";
@@ -332,7 +331,7 @@ TEST_F(ArchiveTest, TransactionsAreWholeOrNothing) {
     const RecordsetPtr set = db->dynaset("SELECT * FROM Q_LIB");
     set->moveLast();
     EXPECT_THROW(db->transaction([&] {
-        set->moveFirst();
+        set->moveTo(0);
         set->remove();
         throw std::runtime_error("stop");
     }),

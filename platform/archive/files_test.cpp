@@ -268,7 +268,7 @@ TEST_F(FilesTest, AKilledWriterLeavesWholeItems) {
                 set->setField("LIB.ID", number);
                 set->setField("Note", QString(9000, 'n'));
                 set->update();
-                set->moveFirst();
+                set->moveTo(0);
                 set->remove();
             }
         }

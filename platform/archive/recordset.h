@@ -89,10 +89,8 @@ public:
     int count() const override;
     bool bof() const override;
     bool eof() const override;
-    void moveFirst() override { go(0); }
     void moveLast() override { go(count() - 1); }
     void moveNext() override { go(row_ + 1); }
-    void movePrevious() override { go(row_ - 1); }
     int row() const override;
     void moveTo(int row) override { go(row); }
     QVariant bookmark() const override;

@@ -42,7 +42,7 @@ bool make(File &file, const Change &change) {
     case File::What::kStored:
         return file.put(change.row.path, kPlain, change.row.datum);
     case File::What::kRow:
-        return file.putParents(change.row.path) && file.putRow(change.row, true);
+        return file.putParents(change.row.path) && file.putRow(change.row);
     case File::What::kRemoved:
     case File::What::kEmptied:
         return file.remove(change.row.path, change.what == File::What::kRemoved) >= 0;

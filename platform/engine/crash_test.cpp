@@ -100,7 +100,7 @@ TEST(Crash, AKilledWriterLeavesTheLastFlush) {
             ASSERT_EQ(rebuild(path, folder / "rebuilt", "", saved), kOk) << lastMessage();
             ASSERT_EQ(saved.damaged, 0);
             ASSERT_EQ(removeFile(path), kOk);
-            ASSERT_EQ(renameFile(folder / "rebuilt", path), kOk);
+            ASSERT_EQ(replaceFile(folder / "rebuilt", path), kOk);
         }
         ASSERT_EQ(open(path, round % 2, file), kOk) << lastMessage();
         ASSERT_EQ(verify(file), kOk) << lastMessage();
@@ -295,9 +295,8 @@ TEST_F(TwoFiles, AWholeFlushIsTakenBackWithAHalfOne) {
         return change(a, b) ? 0 : 2;
     }));
     ASSERT_GT(std::filesystem::file_size(folder / "a-journal"), 0u);
-    ASSERT_EQ(renameFile(folder / "b", folder / "c"), kOk);
     ASSERT_EQ(open(folder / "a", true, a), kOk);
-    ASSERT_EQ(open(folder / "c", true, b), kOk);
+    ASSERT_EQ(open(folder / "b", true, b), kOk);
     EXPECT_EQ(found(a, codes({1})), "old");
     EXPECT_EQ(found(b, codes({1, 1})), "xxx");
     EXPECT_EQ(found(b, last), "xxx");
@@ -373,7 +372,7 @@ TEST_F(TwoFiles, AJournalOfGigabytesIsNotReadIntoMemory) {
 TEST_F(TwoFiles, AnotherPersonTakesAFlushBackOnlyWhereItsCommonFileCanBeSeen) {
     const std::string own = folder / "own";
     std::filesystem::create_directory(own);
-    ASSERT_EQ(renameFile(folder / "a", own + "/a"), kOk);
+    std::filesystem::rename(folder / "a", own + "/a");
     for (const std::string &shared : {folder / ".", folder / "b"})
         chmod(shared.c_str(), 0777);
     resultOf(inChild([&] {

@@ -6,16 +6,8 @@ bool Cursor::readOnly() const {
     return file_ && file_->readOnly();
 }
 
-uint32_t Cursor::identity() const {
-    return file_ ? file_->identity() : 0;
-}
-
 std::string Cursor::path() const {
     return file_ ? file_->path() : std::string();
-}
-
-bool Cursor::operator==(const Cursor &other) const {
-    return file_ == other.file_ && base_ == other.base_ && at_ == other.at_;
 }
 
 bool Cursor::hasFile() const {
@@ -202,21 +194,8 @@ bool Cursor::make(std::string_view key, Cursor &target) {
     return file_->put(withoutMarker(*path), kSubTree, {}) && enterPath(*path, target);
 }
 
-bool Cursor::findOrMake(std::string_view key, Cursor &target) {
-    uint32_t before = failures();
-    if (find(key, target)) return true;
-    return failures() == before && make(key, target); // what cannot be read may be there
-}
-
 bool Cursor::enter(Cursor &target) const {
     return file_ && enterPath(at_, target);
-}
-
-Bytes Cursor::place() const {
-    Bytes key;
-    for (size_t at = base_.size(); at < at_.size(); at = elementEnd(at_, at))
-        appendElement(key, at_, at);
-    return key;
 }
 
 } // namespace engine

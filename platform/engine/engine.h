@@ -40,7 +40,6 @@ enum Error : int16_t {
     kMissing = -43,        // no such file or folder
     kWriteProtected = -44, // the file, its folder or the cursor cannot be written
     kTooLong = -50,        // more data than put() or putLarge() takes, or no serial key is left
-    kExists = -48,         // a file of the new name exists
     kOpenElsewhere = -54,  // another program, or this one, holds the file open
 };
 
@@ -69,10 +68,7 @@ public:
 
     bool isOpen() const { return file_ != nullptr; }
     bool readOnly() const;
-    // Equal for two cursors on one file, different for all others that are open; 0 without a file.
-    uint32_t identity() const;
-    std::string path() const;                   // of the file
-    bool operator==(const Cursor &other) const; // the same file, sub-tree and place
+    std::string path() const; // of the file
 
     // Keyed access, relative to the cursor's sub-tree. Each leaves the cursor at the key, whether there is
     // such a record or not. The empty key names the record that the sub-tree hangs from, and does not move.
@@ -113,11 +109,7 @@ public:
     // by make() or putLarge().
     bool find(std::string_view key, Cursor &target);
     bool make(std::string_view key, Cursor &target); // an empty sub-tree, in place of the record there
-    bool findOrMake(std::string_view key, Cursor &target);
-    bool enter(Cursor &target) const; // the sub-tree below the cursor's place, present or not
-
-    // The place, as a key in the cursor's sub-tree: [] at its start.
-    Bytes place() const;
+    bool enter(Cursor &target) const;                // the sub-tree below the cursor's place, present or not
 
     // What the cursor stands on; the type is known only here.
     const std::shared_ptr<File> &file() const { return file_; }
@@ -189,9 +181,8 @@ Error open(const std::string &path, bool readOnly, Cursor &root);
 Error createTemporary(const std::string &folder, Cursor &root);
 // Reads the file's head, also while the file is in use (then kOpenElsewhere, with the version read).
 Error check(const std::string &path, std::string *version = nullptr);
-// Remove and rename a closed file with what a crash may have left beside it. Plain file calls do not.
+// Removes a closed file with what a crash may have left beside it. Plain file calls do not.
 Error removeFile(const std::string &path);
-Error renameFile(const std::string &from, const std::string &to);
 // Puts a closed file, of any kind, in the place of another one, in one step. What a crash left beside that
 // one is not played into it, also when the program dies here.
 Error replaceFile(const std::string &from, const std::string &to);

@@ -76,9 +76,7 @@ struct Story {
         if (verb == "first") return c.seekFirst(), "";
         if (verb == "find") return answer(c.find(key, cursors[third]));
         if (verb == "make") return answer(c.make(key, cursors[third]));
-        if (verb == "findOrMake") return answer(c.findOrMake(key, cursors[third]));
         if (verb == "enter") return answer(c.enter(cursors[keyWord]));
-        if (verb == "place") return keyText(c.place());
         if (verb == "copy" || verb == "replace") { // a copy [1] t [2]
             std::string targetKey;
             words >> targetKey;
@@ -112,23 +110,21 @@ const struct {
       "a prev -> [1]", "a exists [255] -> no", "a prev -> [5]x"}},
     {"A step after a key of several elements stays on the level of the last one",
      {"a put [5][1] x", "a put [5][2] y", "a put [6]", "a get [5][1] -> x", "a next -> [2]y", "a next -> end",
-      "a place -> [5][2]", "a get [5][1] -> x", "a exists [5] -> yes", "a next -> [6]"}},
+      "a get [5][1] -> x", "a exists [5] -> yes", "a next -> [6]"}},
     {"The marker [] makes an empty sub-tree, and no step gives it",
      {"a put [5][]", "a find [5] b -> yes", "b next -> end", "a put [5][1]", "a exists [5][255] -> no",
       "a prev -> [1]", "a prev -> end", "a find [5] b -> yes", "b next -> [1]", "a find [5][] b -> yes",
       "b next -> [1]"}},
     {"A found sub-tree starts before the counter, seekFirst behind it",
-     {"a put [3][0] 9", "a put [3][1] x", "a find [3] b", "b place -> []", "b next -> [0]9", "b first",
-      "b next -> [1]x"}},
+     {"a put [3][0] 9", "a put [3][1] x", "a find [3] b", "b next -> [0]9", "b first", "b next -> [1]x"}},
     {"Only sub-trees are found; a failed search leaves the target",
      {"a put [1] x", "a find [1] b -> no", "a find [2] b -> no", "a make [3] b -> yes", "b put [7]",
       "a find [2] b -> no", "b next -> end", "b prev -> end", "a exists [3][7] -> yes",
       "a remove [3][7] -> yes", "a find [3] b -> yes", "a large [4] text", "a find [4] b -> yes",
       "b read -> text"}},
-    {"make replaces what is there, findOrMake keeps it",
-     {"a put [1][2] x", "a findOrMake [1] b -> yes", "b get [2] -> x", "a make [1] b -> yes",
-      "b get [2] -> no", "a findOrMake [8][9] b -> yes", "a exists [8][9] -> yes", "a find [8][9] a -> yes",
-      "a put [1]", "a next -> end"}},
+    {"make replaces what is there",
+     {"a put [1][2] x", "a make [1] b -> yes", "b get [2] -> no", "a make [8][9] b -> yes",
+      "a exists [8][9] -> yes", "a find [8][9] a -> yes", "a put [1]", "a next -> end"}},
     {"enter goes below the place, be there something or not",
      {"a put [5][1][9] x", "a find [5] b", "b next -> [1]", "b enter c", "c next -> [9]x",
       "b exists [4] -> no", "b enter c", "c next -> end", "c put [1] y", "a get [5][4][1] -> y"}},
@@ -311,7 +307,7 @@ TEST(Engine, AFileIsKnownByItsHead) {
 
     EXPECT_EQ(check(folder / "none"), kMissing);
     EXPECT_EQ(open(folder / "none", false, file), kMissing);
-    EXPECT_EQ(renameFile(path, folder / "b"), kOk);
+    EXPECT_EQ(replaceFile(path, folder / "b"), kOk);
     ASSERT_EQ(open(folder / "b", false, file), kOk);
     EXPECT_TRUE(file.exists(codes({1})));
     EXPECT_EQ(open(folder / "b", true, file), kOpenElsewhere);
@@ -406,7 +402,7 @@ TEST(Engine, AFileMeetsNoJournalButItsOwn) {
     }
     // Of a file that crashed and was then deleted by hand.
     std::ofstream(folder / "b-journal") << "left";
-    EXPECT_EQ(renameFile(folder / "a", folder / "b"), kOk);
+    EXPECT_EQ(replaceFile(folder / "a", folder / "b"), kOk);
     EXPECT_FALSE(std::filesystem::exists(folder / "b-journal"));
 }
 

@@ -27,7 +27,6 @@ constexpr const char *kSql[] = {
     "SELECT datum FROM tree WHERE path = ?1",
     "INSERT INTO tree VALUES (?1, ?2, ?3) ON CONFLICT DO UPDATE SET datum = ?3, kind = kind % 2",
     "REPLACE INTO tree VALUES (?1, ?2, ?3)",
-    "INSERT OR IGNORE INTO tree VALUES (?1, ?2, ?3)",
     "INSERT OR IGNORE INTO tree VALUES (?1, 0, NULL)",
     "DELETE FROM tree WHERE path >= ?1 AND path < ?2",
     "SELECT path, kind FROM tree WHERE path >= ?1 LIMIT 2",
@@ -119,10 +118,10 @@ Error fileError(int number, const std::string &path) {
     static const struct {
         int number;
         Error error;
-    } table[] = {{ENOENT, kMissing},       {ENOTDIR, kMissing},           {EACCES, kWriteProtected},
-                 {EPERM, kWriteProtected}, {EROFS, kWriteProtected},      {EMFILE, kTooManyFiles},
-                 {ENFILE, kTooManyFiles},  {ENOSPC, kDiskFull},           {EDQUOT, kDiskFull},
-                 {EFBIG, kDiskFull},       {EWOULDBLOCK, kOpenElsewhere}, {EEXIST, kExists}};
+    } table[] = {{ENOENT, kMissing},       {ENOTDIR, kMissing},          {EACCES, kWriteProtected},
+                 {EPERM, kWriteProtected}, {EROFS, kWriteProtected},     {EMFILE, kTooManyFiles},
+                 {ENFILE, kTooManyFiles},  {ENOSPC, kDiskFull},          {EDQUOT, kDiskFull},
+                 {EFBIG, kDiskFull},       {EWOULDBLOCK, kOpenElsewhere}};
     auto *found =
         std::find_if(std::begin(table), std::end(table), [&](auto &row) { return row.number == number; });
     const char *text = number == EWOULDBLOCK ? "the file is open elsewhere" : std::strerror(number);
@@ -160,8 +159,6 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
     }
     if (error) return error;
     if (crashed) removeCommonFiles(path);
-    static uint32_t count = 0;
-    identity_ = ++count ? count : ++count;
     openFiles().push_back(this);
     return kOk;
 }
@@ -345,13 +342,13 @@ bool File::put(std::string_view path, Kind kind, std::string_view datum) {
     }
     // A flush between the two would leave the file without the record.
     int depth = begin();
-    bool good = remove(path, false) >= 0 && putRow({path, datum, kind}, true);
+    bool good = remove(path, false) >= 0 && putRow({path, datum, kind});
     return end(depth, good) && good;
 }
 
-bool File::putRow(const Row &row, bool replace) {
+bool File::putRow(const Row &row) {
     if (!writable()) return false;
-    if (!executeWith(statement(replace ? kPutRow : kAddRow), row)) return failed();
+    if (!executeWith(statement(kPutRow), row)) return failed();
     if (keepsChanges_) note(What::kRow, row);
     return changed(row.path.size() + row.datum.size());
 }

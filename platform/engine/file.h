@@ -58,7 +58,7 @@ public:
     bool get(std::string_view path, Datum *datum); // false: absent, or fail()
     bool getLarge(std::string_view path, Bytes &data);
     bool put(std::string_view path, Kind kind, std::string_view datum); // as Cursor::put() and others want it
-    bool putRow(const Row &row, bool replace);                          // as it is; the parents must be there
+    bool putRow(const Row &row);                                        // as it is; the parents must be there
     bool putParents(std::string_view path);
     bool putMany(const std::vector<KeyedDatum> &records); // by path, not by key; see Cursor::putMany()
     // Removes the record, unless told to keep it, and all below it: how many went, below 0 for a failure.
@@ -110,13 +110,12 @@ public:
     int fd() const { return fd_; }
     const std::string &path() const { return path_; }
     bool readOnly() const { return readOnly_; }
-    uint32_t identity() const { return identity_; }
     bool waitedLong() const;
 
     static std::vector<File *> &openFiles();
 
 private:
-    enum Sql { kGet, kGetLarge, kPut, kPutRow, kAddRow, kAddParent, kRemove, kNode, kPutMany, kSqlCount };
+    enum Sql { kGet, kGetLarge, kPut, kPutRow, kAddParent, kRemove, kNode, kPutMany, kSqlCount };
     struct Scan {
         sqlite3_stmt *statement = nullptr;
         bool active = false;
@@ -149,7 +148,6 @@ private:
     bool readOnly_ = false, temporary_ = false;
     bool ready_ =
         false; // not after a flush failed and the disk would not even take it back: the next write tries
-    uint32_t identity_ = 0;
     std::array<sqlite3_stmt *, kSqlCount> statements_ = {};
     std::array<std::array<Scan, 4>, 2> scans_; // backward, forward
     uint64_t scanClock_ = 0;

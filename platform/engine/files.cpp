@@ -180,25 +180,6 @@ Error removeFile(const std::string &path) {
     return kOk;
 }
 
-Error renameFile(const std::string &from, const std::string &to) {
-    // A flush that counts together with other files' is taken back under the names it was made with.
-    struct stat left;
-    if (stat(journalName(from).c_str(), &left) == 0 && left.st_size > 0) File().open(from, false, false);
-    int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
-    if (result != 0 && errno == EINVAL) { // network file systems cannot do both in one
-        if (access(to.c_str(), F_OK) == 0) return fileError(EEXIST, to);
-        result = std::rename(from.c_str(), to.c_str());
-    }
-    if (result != 0) return fileError(errno, from);
-    std::string journal = journalName(from);
-    if (std::rename(journal.c_str(), journalName(to).c_str()) == 0) return kOk;
-    int number = errno;
-    // One left by another file of the new name would be played back into this one.
-    if (number == ENOENT && (unlink(journalName(to).c_str()) == 0 || errno == ENOENT)) return kOk;
-    std::rename(to.c_str(), from.c_str());
-    return fileError(number, journal);
-}
-
 Error readHosting(const std::string &path, Bytes &record) {
     Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
     if (file.fd < 0) return fileError(errno, path);

@@ -126,7 +126,7 @@ private:
         // An empty one may only have been made as the parent of another: its own may still come.
         Datum known;
         if (target_.get(row.path, &known) && (!known.bytes.empty() || known.large)) return;
-        if (!target_.putParents(row.path) || !target_.putRow(row, true)) throw lastError();
+        if (!target_.putParents(row.path) || !target_.putRow(row)) throw lastError();
         ++saved_.records;
     }
 

@@ -215,7 +215,7 @@ Error copy(const Cursor &source, std::string_view key, const Cursor &target, std
          records = overlap ? decltype(records)() : readRecords(from, at, end, false)) {
         for (Record &record : records) {
             record.path.replace(0, first.size(), place);
-            if (!record.path.empty() && !to.putRow({record.path, record.datum, record.kind}, true))
+            if (!record.path.empty() && !to.putRow({record.path, record.datum, record.kind}))
                 return lastError();
             if (++done % 256 != 0 || !progress) continue;
             // All files may be flushed meanwhile. What fails beside this copy is not its failure.

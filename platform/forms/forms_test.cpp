@@ -33,10 +33,8 @@ public:
     int count() const override { return int(rows.size()); }
     bool bof() const override { return at_ < 0; }
     bool eof() const override { return at_ >= count(); }
-    void moveFirst() override { moveTo(0); }
     void moveLast() override { moveTo(count() - 1); }
     void moveNext() override { moveTo(at_ + 1); }
-    void movePrevious() override { moveTo(at_ - 1); }
     int row() const override { return hasCurrent() ? at_ : -1; }
     void moveTo(int row) override {
         emit aboutToMove();
@@ -228,7 +226,7 @@ TEST_F(Bound, WhatIsTypedReplacesTheYearOfTheNextRowToo) {
     rows->rows[1][1] = 1954;
     year.setFocus();
     rows->moveLast();
-    rows->moveFirst();
+    rows->moveTo(0);
     QTest::keyClicks(&year, "1954");
     rows->moveNext();
     QTest::keyClicks(&year, "2001");

@@ -54,7 +54,7 @@ TEST(Lists, AMillionKeysOpenAtOnceAndAreFoundAsTyped) {
         }
         ASSERT_TRUE(all.commit());
     }
-    ASSERT_TRUE(DBGetPtr(file, engine::codes({5}), records));
+    ASSERT_TRUE(DBFindPtr(file, engine::codes({5}), records));
 
     std::clock_t began = std::clock(); // of the processor, which others may be using too
     const auto lap = [&] {

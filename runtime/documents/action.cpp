@@ -87,7 +87,7 @@ Action *Action::current() {
 void Action::join(const FileSlot &slot) {
     if (m_outer) m_outer->join(slot); // first: transactions on one file end in the reverse order
     m_transaction.join(slot);
-    m_joined = m_joined || DBGetFileIdentity(slot) != 0;
+    m_joined = m_joined || slot.isOpen();
 }
 
 void Action::note(Change change) {

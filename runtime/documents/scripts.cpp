@@ -184,18 +184,6 @@ Failure saveScript(Document &document, Script &script) {
     return failureUnless(written);
 }
 
-Failure deleteScript(Document &document, const Bytes &key) {
-    FileSlot slot = document.write();
-    for (const Listed &listed : positions(slot)) {
-        if (listed.key != key) continue;
-        for (const Bytes &gone : {at::ScriptOrder + IdKey(listed.position), menuKey(listed.position, true),
-                                  menuKey(listed.position, false)})
-            if (DBDelete(slot, gone).failed()) return engineFailure();
-    }
-    Action::current()->note({Change::Items, document.id(), key, {}});
-    return DBDelete(slot, at::Scripts + key) ? Failure() : Failure{Fail::NoScript, {}, {}};
-}
-
 Bytes toParameters(const StepFormula &formula) {
     return ByteWriter()
         .u8(formula.type)

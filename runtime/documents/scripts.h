@@ -159,7 +159,6 @@ Bytes scriptByName(Document &document, std::string_view name); // empty when the
 Answer<Script> loadScript(Document &document, const Bytes &key);
 // In an Action. A new one gets its key and comes last. Settings stored with it stay.
 Failure saveScript(Document &document, Script &script);
-Failure deleteScript(Document &document, const Bytes &key);
 
 Text stepName(int code); // as people read it; empty for an unknown one
 

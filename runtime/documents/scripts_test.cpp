@@ -38,10 +38,7 @@ TEST(Scripts, KeepTheirStepsWithAllThatTheyStore) {
     script.inMenu = false;
     ASSERT_FALSE(saveScript(*file, script));
     EXPECT_EQ(loadScript(*file, script.key)->steps.size(), 1u);
-    ASSERT_FALSE(deleteScript(*file, other.key));
-    EXPECT_EQ(namesOf(*file), std::vector<Text>{"(Nuova fattura)"});
-    EXPECT_FALSE(loadScript(*file, other.key));
-    EXPECT_EQ(deleteScript(*file, other.key).code, 104);
+    EXPECT_EQ(namesOf(*file), (std::vector<Text>{"(Nuova fattura)", "(Chiusura)"}));
 }
 
 // Files have them so already.

@@ -11,85 +11,26 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using Ticks = std::chrono::duration<int64_t, std::ratio<1, 60>>;
-using Request = SlotHost::Request;
 
-// The files of this machine.
-class LocalFiles : public SlotHost {
-public:
-    Found request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) override {
-        engine::Cursor &cursor = slot.cursor;
-        switch (request) {
-        case Get:
-            return Found(cursor.get(key, *datum));
-        case KeyExists:
-            return Found(cursor.exists(key));
-        case Put:
-            return Found(cursor.put(key, datum->bytes));
-        case Delete:
-            return Found(cursor.remove(key));
-        case Next:
-            return Found(cursor.next(key, datum));
-        case Prev:
-            return Found(cursor.prev(key, datum));
-        case SeekFirst:
-            cursor.seekFirst();
-            return Found(true);
-        case GetPtr:
-            return Found(cursor.find(key, target->cursor));
-        case PutPtr:
-            return Found(cursor.make(key, target->cursor));
-        case SetPtr:
-            return Found(cursor.enter(target->cursor));
-        case CopyPtr:
-            target->cursor = cursor;
-            return Found(true);
-        case EqPtr:
-            return Found(cursor == target->cursor);
-        }
-        return Found(false);
-    }
-};
-
-void report(const FileSlot &slot, int16_t error) {
-    const auto &reportFailure = databaseServices().reportFileFailure;
-    if (reportFailure) reportFailure(DBGetFilePtr(slot), error);
+void idleTick() {
+    static Clock::time_point last;
+    const Clock::time_point now = Clock::now();
+    if (now - last <= Ticks(5)) return;
+    last = now;
+    if (databaseServices().idle) databaseServices().idle();
 }
 
-// What the engine could not do, told apart from what it did not find. Damage is reported here, for some
-// callers take what they get for all that there is.
+// Every operation passes here. What the engine could not do is told apart from what it did not find. Damage
+// is reported, for some callers take what they get for all that there is.
 template <class Work> Found tried(const FileSlot &slot, Work work) {
+    idleTick();
     const uint32_t failures = engine::failures();
-    const Found answer = work();
-    if (answer || answer.failed() || engine::failures() == failures) return answer;
-    const Found failed = Found::failure(engine::lastError());
-    if (failed.error() == engine::kDamaged) report(slot, failed.error());
-    return failed;
-}
-
-// Every keyed operation and step passes here: nothing else knows on which machine a file lies.
-Found ask(FileSlot &slot, Request request, Bytes &key, Datum *datum = nullptr, FileSlot *target = nullptr) {
-    static LocalFiles local;
-    DBIdleTick();
-    SlotHost &host = slot.host ? *slot.host : local;
-    return tried(slot, [&] { return host.request(request, slot, key, datum, target); });
-}
-
-Found askKey(FileSlot &slot, Request request, std::string_view key, Datum *datum = nullptr) {
-    Bytes copy(key);
-    return ask(slot, request, copy, datum);
-}
-
-// Puts `target`, which may be the slot itself, on a place that the slot's machine finds.
-Found move(FileSlot &slot, Request request, std::string_view key, FileSlot &target) {
-    FileSlot found;
-    found.host = slot.host;
-    found.hostFlags = slot.hostFlags;
-    found.hostReadOnly = slot.hostReadOnly;
-    if (target.host == slot.host) found.hostFileId = target.hostFileId; // its cursor there is used again
-    Bytes copy(key);
-    const Found answer = ask(slot, request, copy, nullptr, &found);
-    if (answer) target = std::move(found);
-    return answer;
+    if (work()) return Found(true);
+    if (engine::failures() == failures) return Found(false);
+    const int16_t error = engine::lastError();
+    const auto &report = databaseServices().reportFileFailure;
+    if (report && error == engine::kDamaged) report(DBGetFilePtr(slot), error);
+    return Found::failure(error);
 }
 
 // A datum that its reader has no room for.
@@ -125,21 +66,12 @@ bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {
     return engine::open(path, readOnly, slot.cursor) == engine::kOk;
 }
 
-void DBCloseFile(FileSlot &slot) {
-    if (engine::flush(slot.cursor) != engine::kOk) report(slot, EngineError());
-    slot = FileSlot();
-}
-
 bool DBCompress(FileSlot &slot) {
-    return slot.host || engine::compress(slot.cursor) == engine::kOk;
+    return engine::compress(slot.cursor) == engine::kOk;
 }
 
 bool DBVerify(FileSlot &slot, const engine::Progress &progress) {
-    return slot.host || engine::verify(slot.cursor, progress) == engine::kOk;
-}
-
-uint32_t DBGetFileIdentity(const FileSlot &slot) {
-    return slot.cursor.identity();
+    return engine::verify(slot.cursor, progress) == engine::kOk;
 }
 
 std::string DBGetFilePtr(const FileSlot &slot) {
@@ -149,7 +81,7 @@ std::string DBGetFilePtr(const FileSlot &slot) {
 // Data -----------------------------------------------------------------------------------------------------
 
 Found DBGetAt(FileSlot &slot, std::string_view key, Datum &datum) {
-    return askKey(slot, SlotHost::Get, key, &datum);
+    return tried(slot, [&] { return slot.cursor.get(key, datum); });
 }
 
 Found DBGet(FileSlot &slot, std::string_view key, Text &datum) {
@@ -172,8 +104,7 @@ Found DBGetNumber(FileSlot &slot, std::string_view key, Bytes &datum, size_t siz
 
 Found DBPut(FileSlot &slot, std::string_view key, std::string_view datum) {
     if (datum.size() > engine::kMaxDatum) return Found::failure(engine::kTooLong);
-    Datum sent{Bytes(datum), false};
-    return askKey(slot, SlotHost::Put, key, &sent);
+    return tried(slot, [&] { return slot.cursor.put(key, datum); });
 }
 
 Found DBPutKey(FileSlot &slot, std::string_view key) {
@@ -181,35 +112,29 @@ Found DBPutKey(FileSlot &slot, std::string_view key) {
 }
 
 Found DBDelete(FileSlot &slot, std::string_view key) {
-    return askKey(slot, SlotHost::Delete, key);
+    return tried(slot, [&] { return slot.cursor.remove(key); });
 }
 
 Found DBKeyExists(FileSlot &slot, std::string_view key) {
-    return askKey(slot, SlotHost::KeyExists, key);
+    return tried(slot, [&] { return slot.cursor.exists(key); });
 }
 
 Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data) {
-    DBIdleTick();
-    return tried(slot, [&] { return Found(slot.cursor.getLarge(key, data)); });
+    return tried(slot, [&] { return slot.cursor.getLarge(key, data); });
 }
 
 Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data) {
-    DBIdleTick();
-    return tried(slot, [&] { return Found(slot.cursor.putLarge(key, data)); });
+    return tried(slot, [&] { return slot.cursor.putLarge(key, data); });
 }
 
 // Steps ----------------------------------------------------------------------------------------------------
 
 void DBSeekFirst(FileSlot &slot) {
-    askKey(slot, SlotHost::SeekFirst, at::LastKey);
+    slot.cursor.seekFirst();
 }
 
 Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum) {
-    return ask(slot, SlotHost::Next, key, &datum);
-}
-
-Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum) {
-    return ask(slot, SlotHost::Prev, key, &datum);
+    return tried(slot, [&] { return slot.cursor.next(key, &datum); });
 }
 
 Found DBNext(FileSlot &slot, Bytes &key, Text &datum) {
@@ -221,63 +146,48 @@ Found DBNext(FileSlot &slot, Bytes &key, Text &datum) {
 
 Found DBPrev(FileSlot &slot, Bytes &key, Text &datum) {
     Datum found;
-    const Found answer = DBPrevAt(slot, key, found);
+    const Found answer = tried(slot, [&] { return slot.cursor.prev(key, &found); });
     if (answer) datum = std::move(found.bytes);
     return answer;
 }
 
 Found DBNextKey(FileSlot &slot, Bytes &key) {
-    return ask(slot, SlotHost::Next, key);
+    return tried(slot, [&] { return slot.cursor.next(key); });
 }
 
 Found DBPrevKey(FileSlot &slot, Bytes &key) {
-    return ask(slot, SlotHost::Prev, key);
+    return tried(slot, [&] { return slot.cursor.prev(key); });
 }
 
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use) {
-    DBIdleTick();
     return tried(slot, [&] {
         const uint32_t failures = engine::failures();
         slot.cursor.walk(from, use);
-        return Found(engine::failures() == failures);
+        return engine::failures() == failures;
     });
 }
 
 Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
                 std::string_view from) {
-    DBIdleTick();
     return tried(slot, [&] {
         const uint32_t failures = engine::failures();
         slot.cursor.columns(keys, use, from);
-        return Found(engine::failures() == failures);
+        return engine::failures() == failures;
     });
 }
 
 Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records) {
-    if (slot.host) {
-        for (const engine::KeyedDatum &record : records)
-            if (const Found put = DBPut(slot, record.key, record.datum); !put) return put;
-        return Found(true);
-    }
-    DBIdleTick();
-    return tried(slot, [&] { return Found(slot.cursor.putMany(std::move(records))); });
+    return tried(slot, [&] { return slot.cursor.putMany(std::move(records)); });
 }
 
 // Sub-trees ------------------------------------------------------------------------------------------------
 
 Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    return move(slot, SlotHost::GetPtr, key, target);
-}
-
-Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    const FileSlot source = slot; // which may be the target
-    const Found found = DBFindPtr(slot, key, target);
-    if (!found) report(source, found.failed() ? found.error() : int16_t(engine::kDamaged));
-    return found;
+    return tried(slot, [&] { return slot.cursor.find(key, target.cursor); });
 }
 
 Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
-    return move(slot, SlotHost::PutPtr, key, target);
+    return tried(slot, [&] { return slot.cursor.make(key, target.cursor); });
 }
 
 Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
@@ -286,16 +196,7 @@ Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
 }
 
 Found DBSetPtr(FileSlot &slot, FileSlot &target) {
-    return move(slot, SlotHost::SetPtr, {}, target);
-}
-
-Found DBCopyPtr(FileSlot &slot, FileSlot &target) {
-    return move(slot, SlotHost::CopyPtr, {}, target);
-}
-
-Found DBEqPtr(FileSlot &a, FileSlot &b) {
-    Bytes none;
-    return a.host == b.host ? ask(a, SlotHost::EqPtr, none, nullptr, &b) : Found(false);
+    return tried(slot, [&] { return slot.cursor.enter(target.cursor); });
 }
 
 // Serial keys ----------------------------------------------------------------------------------------------
@@ -332,12 +233,6 @@ Found DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::
     return copied(engine::copy(source.cursor, key, target.cursor, targetKey, replace));
 }
 
-Found DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key) {
-    const Found copied = DBCopyRange(source, target, key);
-    if (!copied) report(target, copied.error());
-    return copied;
-}
-
 Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
     Found found = DBKeyExists(source, key);
     if (found) return DBMakeCopy(source, key, target, key, true);
@@ -346,37 +241,11 @@ Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
     return found.failed() ? found : Found(true);
 }
 
-Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey) {
-    FileSlot from, to;
-    const Found found = DBFindPtr(source, key, from);
-    if (found.failed()) return found;
-    if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return Found(true);
-    DBTransaction transaction(target);
-    Found answer = DBPutPtr(target, targetKey, to);
-    Bytes one;
-    while (answer && found) {
-        const Found next = DBNextKey(from, one);
-        if (next.failed()) return next;
-        if (!next) break;
-        answer = DBPutKey(to, one);
-    }
-    if (!answer) return answer;
-    return transaction.commit() ? Found(true) : Found::failure(EngineError());
-}
-
 Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress) {
     return copied(engine::copy(source.cursor, {}, target.cursor, {}, false, progress));
 }
 
 // Idle time ------------------------------------------------------------------------------------------------
-
-void DBIdleTick() {
-    static Clock::time_point last;
-    const Clock::time_point now = Clock::now();
-    if (now - last <= Ticks(5)) return;
-    last = now;
-    if (databaseServices().idle) databaseServices().idle();
-}
 
 namespace {
 

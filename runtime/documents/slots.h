@@ -4,8 +4,6 @@
 // at the key it named, or where that key would be; DBNext and DBPrev go on from there. Slots are values: a
 // copy is a cursor of its own on the same place, and the file closes with its last slot.
 //
-// Files of another machine answer through a SlotHost; callers cannot tell the difference.
-//
 // Changes that belong together go into one DBTransaction. Every keyed operation and step answers Found: a
 // record that is not there is no failure.
 //
@@ -20,7 +18,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 
 namespace documents {
 using namespace toolbox;
@@ -46,43 +43,11 @@ private:
     int16_t m_error = 0;
 };
 
-class FileSlot;
+struct FileSlot {
+    engine::Cursor cursor;
 
-// Answers for the files of one machine.
-class SlotHost {
-public:
-    enum Request : uint8_t {
-        SetPtr = 5,
-        CopyPtr = 6,
-        EqPtr = 7,
-        Get = 8,
-        Put = 9,
-        Delete = 10,
-        Next = 11,
-        Prev = 12,
-        GetPtr = 13,
-        PutPtr = 14,
-        SeekFirst = 15,
-        KeyExists = 16,
-    };
-    virtual ~SlotHost() = default;
-    // `key` and `datum` go both ways; without a datum the step or the get is for the key alone. `target` is
-    // the slot to put on the sub-tree or place, or to compare with.
-    virtual Found request(Request request, FileSlot &slot, Bytes &key, Datum *datum, FileSlot *target) = 0;
-};
-
-class FileSlot {
-public:
-    FileSlot() = default;
-    explicit FileSlot(engine::Cursor cursor) : cursor(std::move(cursor)) {}
-
-    bool isOpen() const { return host || cursor.isOpen(); }
-    bool readOnly() const { return host ? hostReadOnly : cursor.readOnly(); }
-
-    engine::Cursor cursor; // of a file on this machine
-    std::shared_ptr<SlotHost> host;
-    uint16_t hostFileId = 0, hostFlags = 0;
-    bool hostReadOnly = true;
+    bool isOpen() const { return cursor.isOpen(); }
+    bool readOnly() const { return cursor.readOnly(); }
 };
 
 // Writes between its making and commit() come into the files together, or not at all: engine::Transaction
@@ -99,11 +64,8 @@ bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &ve
 // A file for this program alone: it has no name there, and is gone with its last slot.
 bool DBCreateTemporary(FileSlot &slot, const std::string &folder);
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
-void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
 bool DBCompress(FileSlot &slot);
 bool DBVerify(FileSlot &slot, const engine::Progress &progress = {});
-uint32_t
-DBGetFileIdentity(const FileSlot &slot);        // equal for slots on one file; 0 for files of other machines
 std::string DBGetFilePtr(const FileSlot &slot); // the path, for messages
 int16_t EngineError(); // the last failure; 0 after a file was created, opened, compressed or verified
 
@@ -117,7 +79,6 @@ Found DBPut(FileSlot &slot, std::string_view key, std::string_view datum); // at
 Found DBPutKey(FileSlot &slot, std::string_view key);                      // without data
 Found DBDelete(FileSlot &slot, std::string_view key);                      // with all below it
 Found DBKeyExists(FileSlot &slot, std::string_view key);
-// On files of other machines these fail.
 Found DBBigGet(FileSlot &slot, std::string_view key, Bytes &data);
 Found DBBigPut(FileSlot &slot, std::string_view key, std::string_view data);
 
@@ -127,40 +88,31 @@ void DBSeekFirst(FileSlot &slot); // before the first record, behind the serial 
 Found DBNext(FileSlot &slot, Bytes &key, Text &datum);
 Found DBPrev(FileSlot &slot, Bytes &key, Text &datum);
 Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
-Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBNextKey(FileSlot &slot, Bytes &key);
 Found DBPrevKey(FileSlot &slot, Bytes &key);
 std::vector<Bytes> DBKeysBelow(FileSlot &slot,
                                std::string_view key); // one level; none when there is no such key
 
-// All records below the slot's sub-tree, see engine::Cursor::walk(); fails on files of other machines.
+// All records below the slot's sub-tree, see engine::Cursor::walk().
 Found DBWalk(const FileSlot &slot, std::string_view from, const engine::Cursor::Use &use);
 Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engine::Cursor::UseColumn &use,
                 std::string_view from = {});                              // see there
 Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records); // as engine::Cursor::putMany()
 
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
-Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports
-Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // one that may be absent
-Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
+Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target);
+Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target); // an empty one in place of the old
 Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
 Found DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
-Found DBCopyPtr(FileSlot &slot,
-                FileSlot &target);       // at the same place; for local files the same as target = slot
-Found DBEqPtr(FileSlot &a, FileSlot &b); // the same sub-tree and place
 
 // The next serial key of the slot's sub-tree.
 Found DBNewSerialKey(FileSlot &slot, Bytes &key);
 bool DBIncSerialNumber(Bytes &key); // the key behind this one; [1] behind the empty one
 
-// Copies between local files. The target gets exactly what the source has, also nothing.
+// Copies. The target gets exactly what the source has, also nothing.
 Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
 Found DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
                  bool replace);
-Found DBMakeCopyChecked(FileSlot &source, FileSlot &target,
-                        std::string_view key); // DBCopyRange with a report
-// The keys of a list without their data. An empty key stands for the slot's own sub-tree.
-Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
 // The whole sub-tree, laid over the target's. False when it failed or was stopped.
 Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress = {});
 
@@ -173,7 +125,6 @@ struct DatabaseServices {
 };
 DatabaseServices &databaseServices();
 
-void DBIdleTick();     // every keyed operation begins with it
 void DBIdleFlush();    // to be called whenever there is time; reports a failure
 bool DBFlushBuffers(); // everything written is on the disk then; reports a failure
 

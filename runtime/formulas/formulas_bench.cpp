@@ -52,7 +52,7 @@ struct Fixture {
     template <class Use> void eachRecord(Use use) {
         FileSlot root = file.document.read();
         for (int i = 1; i <= RecordCount; ++i) {
-            DBGetPtr(root, at::Records + MakeLongKey(uint32_t(i)), record.record);
+            DBFindPtr(root, at::Records + MakeLongKey(uint32_t(i)), record.record);
             use();
         }
     }

@@ -115,6 +115,7 @@ table Nome | Numero
             random = std::make_unique<RandomScripts>(solution->document());
         }
         Script script = random->make();
+        script.key = scriptByName(solution->document(), script.name); // in place of the last one
         {
             Action action;
             ASSERT_FALSE(saveScript(solution->document(), script));
@@ -126,10 +127,6 @@ table Nome | Numero
             QTest::qWait(1);
         halt();
         EXPECT_EQ(state(), State::Idle);
-        if (openDocuments().empty()) continue;
-        Action action;
-        deleteScript(solution->document(), script.key);
-        ASSERT_FALSE(action.commit());
     }
 }
 

@@ -249,7 +249,8 @@ script Perso
 )");
     {
         Action action;
-        ASSERT_FALSE(deleteScript(solution.document(), scriptByName(solution.document(), "Perso")));
+        FileSlot file = solution.document().write();
+        ASSERT_TRUE(DBDelete(file, at::Scripts + scriptByName(solution.document(), "Perso")));
         ASSERT_FALSE(action.commit());
     }
     const dialogs::People people;

@@ -155,7 +155,7 @@ script Davanti
         step.parameters = toParameters(MessageParameters{.toFront = toFront,
                                                          .source = MessageParameters::Own,
                                                          .command = toText(others.file("nota") + " x")});
-        Script script{{}, "Prova", true, {step}};
+        Script script{scriptByName(solution.document(), "Prova"), "Prova", true, {step}};
         {
             Action action;
             ASSERT_FALSE(saveScript(solution.document(), script));
@@ -168,9 +168,6 @@ script Davanti
         QTRY_VERIFY_WITH_TIMEOUT(started.size() > 0, 5000);
         ASSERT_TRUE(started.open(QFile::ReadOnly));
         EXPECT_EQ(started.readAll().trimmed().endsWith("_TIME0"), !toFront);
-        Action action;
-        ASSERT_FALSE(deleteScript(solution.document(), script.key));
-        ASSERT_FALSE(action.commit());
     }
 }
 
