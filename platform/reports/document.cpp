@@ -80,13 +80,9 @@ void Document::draw(int page, QPainter &painter) const {
     painter.restore();
 }
 
-static bool isBackwards(const QPrinter &printer) {
-    return printer.pageOrder() == QPrinter::LastPageFirst;
-}
-
-// Draws the pages from one to another, both counted from 1, or from that one back to the first, as high and
-// wide as the device's paper: a user's other choice of paper shrinks or widens them. False: stopped.
-static bool drawPages(Document &document, int from, int to, bool backwards, QPagedPaintDevice &device,
+// Draws the pages from one to another, both counted from 1, as high and wide as the device's paper: a user's
+// other choice of paper shrinks or widens them. False: stopped.
+static bool drawPages(Document &document, int from, int to, QPagedPaintDevice &device,
                       const Progress &progress) {
     const int layout = document.complete() ? 0 : 50; // percent of the work
     const auto goesOn = [&](int percent) { return !progress || progress(percent); };
@@ -103,7 +99,7 @@ static bool drawPages(Document &document, int from, int to, bool backwards, QPag
     const int last = qMin(to, document.pages()), count = last - from + 1;
     for (int drawn = 0; drawn < count; ++drawn) {
         if (drawn > 0) device.newPage();
-        document.draw((backwards ? last - drawn : from + drawn) - 1, painter);
+        document.draw(from + drawn - 1, painter);
         if (!goesOn(layout + (100 - layout) * (drawn + 1) / count)) return false;
     }
     return true;
@@ -118,7 +114,8 @@ static printers::Options optionsOf(const QPrinter &printer) {
         options.emplace_back(chosen[i].toUtf8(), chosen[i + 1].toUtf8());
     options.emplace_back("copies", QByteArray::number(printer.copyCount()));
     options.emplace_back("Collate", printer.collateCopies() ? "True" : "False");
-    if (isBackwards(printer)) options.emplace_back("outputorder", "reverse"); // it knows what shares a sheet
+    if (printer.pageOrder() == QPrinter::LastPageFirst)
+        options.emplace_back("outputorder", "reverse"); // it knows what shares a sheet
     const bool across = printer.pageLayout().orientation() == QPageLayout::Landscape;
     const bool shortSide =
         printer.duplex() == QPrinter::DuplexShortSide || (printer.duplex() == QPrinter::DuplexAuto && across);
@@ -163,15 +160,13 @@ bool print(Document &document, QPrinter &printer, const Progress &progress) {
     printer.setFullPage(true);
     printer.setPageOrientation(document.pageLayout().orientation()); // across, a list would only get smaller
     const int from = qMax(1, printer.fromPage()), to = printer.toPage() > 0 ? printer.toPage() : INT_MAX;
-    const bool backwards = isBackwards(printer) && printer.outputFormat() == QPrinter::PdfFormat;
-    return print(printer, document.title(), [&](QPagedPaintDevice &device) {
-        return drawPages(document, from, to, backwards, device, progress);
-    });
+    return print(printer, document.title(),
+                 [&](QPagedPaintDevice &device) { return drawPages(document, from, to, device, progress); });
 }
 
 bool writePdf(Document &document, const QString &path, const Progress &progress) {
     return writePdf(path, document.pageLayout(), document.title(), [&](QPagedPaintDevice &device) {
-        return drawPages(document, 1, INT_MAX, false, device, progress);
+        return drawPages(document, 1, INT_MAX, device, progress);
     });
 }
 

@@ -259,8 +259,8 @@ TEST_F(Reports, AQueueGetsOnlyWholeReportsOnTheirPaper) {
     EXPECT_EQ(queue.last("outputorder"), "");
 }
 
-// A queue knows which pages share a sheet; a file is read as it is.
-TEST_F(Reports, TheLastPageComesFirstWhereTheUserWantsItSo) {
+// A queue knows which pages share a sheet.
+TEST_F(Reports, OnlyThePrinterTurnsTheOrderOfPagesAround) {
     addRows(300);
     reports::Document document(report(QString(listHead) + listColumns), archive);
     const printers::TestQueue queue;
@@ -282,7 +282,7 @@ TEST_F(Reports, TheLastPageComesFirstWhereTheUserWantsItSo) {
         EXPECT_TRUE(reader.waitForFinished());
         return all(QString::fromUtf8(reader.readAllStandardOutput()), "Pagina (\\d+)").join("");
     };
-    EXPECT_EQ(pagesOf("file"), "432");
+    EXPECT_EQ(pagesOf("file"), "234");
     EXPECT_EQ(pagesOf(""), "234");
     EXPECT_EQ(queue.last("outputorder"), "reverse");
 }
