@@ -704,7 +704,7 @@ TEST(Paper, AReadOnlyFileHasItsPageSetupUntilAnotherIsChosen) {
     EXPECT_EQ(setupOf(*solution.document).print.scale, 50);
 }
 
-// Their steps tell by single bits what they name, and a step's paper may stand in the file's place.
+// Their steps tell by single bits what they name.
 TEST(Paper, FormerSetupsAreUnderstood) {
     const Solution solution("field Nome text\nlayout L\n  body 20\n");
     const auto sheet = [](int width, int height) {
@@ -712,27 +712,22 @@ TEST(Paper, FormerSetupsAreUnderstood) {
         out.u16(uint16_t(width)).u16(uint16_t(height));
         return out.u16(36).u16(36).u16(36).u16(36).bytes();
     };
-    const Bytes own = ByteWriter().raw(sheet(420, 595)).u8(true).u16(73).bytes();
     const struct {
         int unsaid;
-        Bytes own;
         bool hasPaper;
-        int width, scale;
-    } cases[] = {{0, "", true, 595, 100},
-                 {15, "", false, 595, 100}, // names a printer
-                 {31, "", false, 595, 100},
-                 {29, "", true, 595, 100}, // names the direction
-                 {0, own, true, 420, 73}};
-    for (const auto &[unsaid, ofFile, hasPaper, width, scale] : cases) {
+    } cases[] = {{0, true},
+                 {15, false}, // names a printer
+                 {31, false},
+                 {29, true}}; // names the direction
+    for (const auto &[unsaid, hasPaper] : cases) {
         Action action;
         PageSetup stored;
-        stored.device =
-            "VPG1" + sheet(595, 842) + ByteWriter().pstr("Ufficio").u8(uint8_t(unsaid)).pstr(ofFile).bytes();
+        stored.device = "VPG1" + sheet(595, 842) + ByteWriter().pstr("Ufficio").u8(uint8_t(unsaid)).bytes();
         FileSlot lists = solution.document->lists();
         ASSERT_TRUE(DBPutPageSetup(lists, at::PageSetup, stored));
         const pages::Setup setup = *readSetup(lists, at::PageSetup);
-        EXPECT_EQ(std::tuple(setup.hasPaper, setup.width, setup.print.scale, setup.printer),
-                  std::tuple(hasPaper, width, int16_t(scale), Text("Ufficio")))
+        EXPECT_EQ(std::tuple(setup.hasPaper, setup.width, setup.printer),
+                  std::tuple(hasPaper, 595, Text("Ufficio")))
             << unsaid;
     }
 }

@@ -50,13 +50,6 @@ void fromDevice(std::string_view device, Setup &setup) {
     read.hasPaper = (in.u8() & NoPaper) != NoPaper;
     read.print = setup.print;
     setup = read;
-    // Some former programs left a script's paper in the file's place, and the file's own behind it.
-    const Bytes own = in.pstr();
-    ByteReader paper(own);
-    if (!readSheet(paper, read)) return;
-    read.print.portrait = paper.u8();
-    read.print.scale = paper.i16();
-    setup = read;
 }
 
 } // namespace
