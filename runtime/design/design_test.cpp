@@ -5,7 +5,6 @@
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/selectedobjects.h"
-#include "runtime/design/transfer.h"
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
@@ -705,7 +704,7 @@ TEST(Design, WhatStandsInAPortalsRowStaysWithThatRowThroughAnotherRelationship) 
     }
 }
 
-TEST(Design, NeitherUndoNorPastingNamesFieldsOfAFileThatIsNoLongerRelated) {
+TEST(Design, UndoNamesNoFieldsOfAFileThatIsNoLongerRelated) {
     Designer designer("field Codice text\nrelationship Clienti\n  file Uno.TB3\n  match Codice = Codice\n"
                       "layout Scheda\n  body 300\n    field Clienti::Nome 10 10 90 18\n"
                       "file Uno.TB3\nfield Codice text\nfield Nome text\n"
@@ -715,7 +714,6 @@ TEST(Design, NeitherUndoNorPastingNamesFieldsOfAFileThatIsNoLongerRelated) {
     Editor &editor = editorOf(document);
     Relationship clients = *relationshipByName(document, "Clienti");
     Document &former = **relatedDocument(document, clients);
-    const Parts copied = partsOf(document, editor.layout(), {editor.layout().objects.front().id});
     editor.change([](Layout &layout, Selection &) { layout.objects.clear(); });
     const std::string folder = document.path().substr(0, document.path().rfind('/'));
     Document &next = **openDocument(folder + "/Due.TB3");
@@ -728,11 +726,6 @@ TEST(Design, NeitherUndoNorPastingNamesFieldsOfAFileThatIsNoLongerRelated) {
     }
     editor.undo();
     EXPECT_TRUE(editor.layout().objects.empty());
-    Action action;
-    const auto pasted = objectsIn(document, copied);
-    ASSERT_TRUE(pasted);
-    EXPECT_EQ(pasted->front().field, fieldKeyByName(next, "Nome"));
-    EXPECT_FALSE(action.commit());
 }
 
 TEST(Design, ARelationshipIsNamedAfterItsFile) {

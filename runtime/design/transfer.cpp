@@ -1,7 +1,6 @@
 #include "runtime/design/transfer.h"
 
 #include "runtime/design/namesource.h"
-#include "runtime/documents/references.h"
 #include "runtime/fields/fields.h"
 #include "runtime/formulas/formulas.h"
 #include "runtime/upkeep/named.h"
@@ -17,7 +16,6 @@ namespace {
 using upkeep::EachKey, upkeep::Named, upkeep::eachKey, upkeep::eachStepKey;
 
 constexpr char RecordPart[] = "TBP3", DataPart[] = "TTR3", NamePart[] = "TBNM";
-constexpr auto RelatedFile = Named(0x80); // noted beside the names: the path where a relationship leads
 constexpr size_t ObjectSize = 50, MostObjects = 16000, PartTable = 2 + 8 * ItemHeader::MaxParts;
 
 // ---- Numbers as these parts have them: least significant byte first
@@ -132,21 +130,6 @@ Bytes keyOf(Document &document, Named kind, const Text &name, const Bytes &forme
 }
 
 using Names = std::map<std::pair<Named, Bytes>, Text>;
-
-// Empty: that file is not found.
-std::string leadsTo(Document &document, const Relationship &through) {
-    return through.file.empty() ? document.path()
-                                : resolveFileReference(document, through.file).valueOr(std::string());
-}
-
-// Keys of related fields hold only in the file that they were noted in.
-bool leadAsNoted(Document &document, const Names &names) {
-    return std::ranges::none_of(relationships(document), [&](const Relationship &through) {
-        const auto noted = names.find({RelatedFile, through.key});
-        const std::string now = leadsTo(document, through);
-        return noted != names.end() && !noted->second.empty() && !now.empty() && noted->second != now;
-    });
-}
 
 Bytes toStored(const Names &names, const Document &document) {
     Bytes stored = originOf(document);
@@ -354,8 +337,6 @@ Parts partsOf(Document &document, const Layout &layout, const Selection &selecti
         names.try_emplace({kind, key}, nameOf(document, kind, key));
         return true;
     };
-    for (const Relationship &through : relationships(document))
-        names[{RelatedFile, through.key}] = leadsTo(document, through);
     const Rect16 bounds = boundsOf(layout, selection);
     Bytes data, records;
     for (const int16_t side : {bounds.left, bounds.top, bounds.right, bounds.bottom})
@@ -414,7 +395,7 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
     }
     if (!in.ok() || !areWhole(objects)) return {};
 
-    const bool isHome = origin == originOf(document) && leadAsNoted(document, names);
+    const bool isHome = origin == originOf(document);
     const EachKey translate = [&](Named kind, Bytes &key) {
         if (isHome) return true;
         const auto name = names.find({kind, key});
