@@ -680,7 +680,13 @@ TEST_F(ArchivesTest, SettingsAreWrittenOnConfirmation) {
             values << Profile(programFolder() + "/scf.ini").text("Application", key, "none");
         return values;
     };
-    Profile(programFolder() + "/scf.ini").removeSection("Application");
+    {
+        QFile ini(programFolder() + "/scf.ini");
+        ASSERT_TRUE(ini.open(QFile::ReadWrite));
+        const QByteArray all = ini.readAll();
+        ASSERT_TRUE(ini.resize(0) && ini.seek(0)); // without [Application], which comes first
+        ini.write(all.mid(all.indexOf("[ManArc]")));
+    }
     in("frmConfig", [](QWidget *window) {
         window->findChild<QCheckBox *>()->click();
         press(window, "cmdAnnulla");

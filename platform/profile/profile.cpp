@@ -66,10 +66,8 @@ bool fits(const QString &text) {
     return !text.contains('\n') && !text.contains('\r') && !text.contains(QChar(0));
 }
 
-} // namespace
-
 // The file's lines as they stand, and where sections and keys are among them.
-class Profile::Lines {
+class Lines {
 public:
     // False when there is a file but it cannot be read; then it must not be replaced.
     bool load(const QString &path) {
@@ -120,18 +118,6 @@ public:
         lines_.insert(end, entry);
     }
 
-    bool remove(const QString &section, const QString &key) {
-        qsizetype line = findKey(section, key);
-        if (line >= 0) lines_.removeAt(line);
-        return line >= 0;
-    }
-
-    bool removeSection(const QString &section) {
-        qsizetype header = findSection(section);
-        if (header >= 0) lines_.remove(header, sectionEnd(header) - header);
-        return header >= 0;
-    }
-
 private:
     static bool isHeader(const QString &line) { return line.trimmed().startsWith('['); }
     static QString headerName(const QString &line) {
@@ -167,6 +153,8 @@ private:
     bool utf8_ = false;
 };
 
+} // namespace
+
 Profile Profile::varelo() {
     return Profile(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/Varelo.Ini");
 }
@@ -192,55 +180,17 @@ int Profile::number(const QString &section, const QString &key, int fallback) co
     return number(section, key).value_or(fallback);
 }
 
-// `edit` tells whether there is anything to save.
-bool Profile::change(const std::function<bool(Lines &)> &edit) {
-    if (!QDir().mkpath(QFileInfo(path_).path())) return false;
-    FileLock lock(path_);
-    Lines lines;
-    if (!lock.held() || !lines.load(path_)) return false;
-    return !edit(lines) || lines.save(path_);
-}
-
 bool Profile::write(const QString &section, const QString &key, const QString &value) {
     if (!fits(section + key + value) || section.contains(']') || key.contains('=') ||
         key.trimmed().isEmpty() || key.trimmed().startsWith(';') || key.trimmed().startsWith('['))
         return false;
-    return change([&](Lines &lines) {
-        if (lines.value(section, key) == value) return false;
-        lines.set(section, key, value);
-        return true;
-    });
-}
-
-bool Profile::append(const QString &section, const QString &key, const QString &more) {
-    if (!fits(section + key + more)) return false;
-    return change([&](Lines &lines) {
-        lines.set(section, key, lines.value(section, key).value_or(QString()) + more);
-        return true;
-    });
-}
-
-bool Profile::remove(const QString &section, const QString &key) {
-    return change([&](Lines &lines) { return lines.remove(section, key); });
-}
-
-bool Profile::removeSection(const QString &section) {
-    return change([&](Lines &lines) { return lines.removeSection(section); });
-}
-
-std::optional<QString> Profile::take(const QString &section, const QString &key) {
-    if (text(section, key, QString()).isEmpty()) return std::nullopt; // asked often, and mostly in vain
-    std::optional<QString> taken;
-    bool saved = change([&](Lines &lines) {
-        taken = lines.value(section, key);
-        if (!taken || taken->isEmpty()) {
-            taken.reset();
-            return false;
-        }
-        lines.set(section, key, QString());
-        return true;
-    });
-    return saved ? taken : std::nullopt;
+    if (!QDir().mkpath(QFileInfo(path_).path())) return false;
+    FileLock lock(path_);
+    Lines lines;
+    if (!lock.held() || !lines.load(path_)) return false;
+    if (lines.value(section, key) == value) return true;
+    lines.set(section, key, value);
+    return lines.save(path_);
 }
 
 namespace {

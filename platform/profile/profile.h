@@ -14,7 +14,6 @@
 #include <QByteArray>
 #include <QString>
 #include <QStringList>
-#include <functional>
 #include <optional>
 
 class Profile {
@@ -35,21 +34,11 @@ public:
     std::optional<int> number(const QString &section, const QString &key) const;
     int number(const QString &section, const QString &key, int fallback) const;
 
-    // The following tell whether the file now holds the change; if not, it is as it was. File, section and
-    // key are made as needed. Each is one step for other processes too. A text with a line break is refused.
+    // Whether the file now holds the value; if not, it is as it was. File, section and key are made as
+    // needed. It is one step for other processes too. A text with a line break is refused.
     bool write(const QString &section, const QString &key, const QString &value);
-    bool append(const QString &section, const QString &key, const QString &more);
-    bool remove(const QString &section, const QString &key);
-    bool removeSection(const QString &section);
-
-    // Reads a value and empties it in one step: of several processes only one gets it. Nothing when the key
-    // is missing or empty, or when it could not be emptied.
-    std::optional<QString> take(const QString &section, const QString &key);
 
 private:
-    class Lines;
-    bool change(const std::function<bool(Lines &)> &edit);
-
     QString path_;
 };
 

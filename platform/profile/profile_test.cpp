@@ -64,9 +64,6 @@ TEST_F(ProfileTest, WritingKeepsEverythingElse) {
     EXPECT_TRUE(profile.write("C", "z", "è"));
     EXPECT_EQ(bytes(),
               "; mine\r\n[A]\r\nX=-1\r\nstrange line\r\nnew= 5\r\n\r\n[B]\r\nx=2\n[C]\r\nz=\xE8\r\n");
-    EXPECT_TRUE(profile.remove("A", "new"));
-    EXPECT_TRUE(profile.removeSection("b"));
-    EXPECT_EQ(bytes(), "; mine\r\n[A]\r\nX=-1\r\nstrange line\r\n\r\n[C]\r\nz=\xE8\r\n");
 }
 
 TEST_F(ProfileTest, ValuesComeBackWhole) {
@@ -86,8 +83,8 @@ TEST_F(ProfileTest, FailureLeavesTheFileAlone) {
     EXPECT_FALSE(Profile("/proc/none/x.ini").write("S", "k", "v"));
 }
 
-// Several processes append while this one takes: nothing may be lost or come twice.
-TEST_F(ProfileTest, AppendAndTakeAreOneStepAcrossProcesses) {
+// Each writes keys of its own into one file: none may be lost.
+TEST_F(ProfileTest, WritingIsOneStepAcrossProcesses) {
     constexpr int processes = 4, each = 50;
     std::vector<pid_t> children;
     for (int p = 0; p < processes; ++p) {
@@ -95,27 +92,18 @@ TEST_F(ProfileTest, AppendAndTakeAreOneStepAcrossProcesses) {
         if (child == 0) {
             bool good = true;
             for (int i = 0; i < each; ++i)
-                good = profile.append("Varelo", "Pending", QString("%1 ").arg(p * each + i)) && good;
+                good = profile.write("Varelo", QString::number(p * each + i), "here") && good;
             _exit(good ? 0 : 1);
         }
         children.push_back(child);
     }
-    QStringList taken;
-    auto take = [&] {
-        taken += profile.take("Varelo", "Pending").value_or("").split(' ', Qt::SkipEmptyParts);
-    };
-    for (int i = 0; i < 100; ++i)
-        take();
     for (pid_t child : children) {
         int status = 0;
         waitpid(child, &status, 0);
         EXPECT_EQ(status, 0);
     }
-    take();
-    EXPECT_EQ(taken.size(), processes * each);
-    taken.removeDuplicates();
-    EXPECT_EQ(taken.size(), processes * each);
-    EXPECT_EQ(profile.take("Varelo", "Pending"), std::nullopt);
+    for (int key = 0; key < processes * each; ++key)
+        EXPECT_EQ(profile.text("Varelo", QString::number(key)), "here") << key;
 }
 
 void checkProgramFolder() {

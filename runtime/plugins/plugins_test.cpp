@@ -32,7 +32,7 @@ struct Plugins : testing::Test {
 
     Plugins() {
         QStandardPaths::setTestModeEnabled(true);
-        Profile::varelo().removeSection("PlugIns");
+        QFile::remove(Profile::varelo().path());
         qputenv("TB_PROVA_LOG", QFile::encodeName(folder.filePath("log")));
         does("");
         for (const char *name : {"/SYSTEM/Utili.TBX", "/test-plugins/Prova.TBX"})

@@ -724,14 +724,14 @@ TEST(Shell, PreferencesHoldAtOnceAndAtTheNextStart) {
         loadPreferences();
         EXPECT_EQ(Menus::alternatives("Ctrl+U").size(), on ? 2 : 1) << written;
     }
-    profile.remove(settingsSection(), "CommandKey");
+    profile.write(settingsSection(), "CommandKey", "");
     loadPreferences();
 }
 
 TEST(Shell, DialingPreferencesAreSavedAndShownAgain) {
     Program program(People);
     Profile profile = Profile::varelo();
-    profile.removeSection(settingsSection());
+    QFile::remove(profile.path());
     profile.write(settingsSection(), "ModemSpeed", "2000");
     profile.write(settingsSection(), "ModemPort", "COM7");
     profile.write(settingsSection(), "Location1Prefixes", "0039");
