@@ -21,12 +21,11 @@ int32_t tellHost(TbOleMessage &message) {
     return host.notify ? host.notify(&message) : 0;
 }
 
-int32_t tellFrame(TbOleMsg message, int32_t value, const char *text) {
+int32_t tellFrame(TbOleMsg message, int32_t value) {
     TbOleMessage told{};
     told.message = message;
     told.window = application().frame.window;
     told.value = value;
-    told.text = text;
     return tellHost(told);
 }
 
@@ -63,13 +62,11 @@ int32_t TbOleInitialize(const char *name, const char *folder, const TbOleHost *h
     return all.ready = true;
 }
 
-int32_t TbOleInitFrame(QMainWindow *window, QWidget *client, QWidget *bottom, const TbOleRect *space,
+int32_t TbOleInitFrame(QMainWindow *window, QWidget *, QWidget *, const TbOleRect *space,
                        const char *settings) {
     if (!window) return 0;
     Frame frame;
     frame.window = window;
-    frame.client = client;
-    frame.bottom = bottom;
     if (space) frame.space = *space;
     frame.settings = QString::fromUtf8(settings);
     if (TbOleObject *object = application().frame.inPlace) object->endEditing();

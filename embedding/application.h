@@ -14,7 +14,6 @@ namespace embedding {
 
 struct Frame {
     QPointer<QMainWindow> window;
-    QPointer<QWidget> client, bottom;
     TbOleRect space{}; // for tools, at each side
     QString settings;
     QPointer<QMenuBar> bar;
@@ -32,7 +31,7 @@ struct Application {
 Application &application();
 
 int32_t tellHost(TbOleMessage &message); // 0 without a host
-int32_t tellFrame(TbOleMsg message, int32_t value, const char *text = nullptr);
+int32_t tellFrame(TbOleMsg message, int32_t value);
 
 // Whether objects of this kind are never edited in place, by the profile's lists.
 bool isListed(const TbOleClass &type, const QString &list);
@@ -42,9 +41,6 @@ bool askToOpen(QWidget *owner, const QString &name);
 // Tells the user what failed, with what he can do about it.
 void report(Error error, TbOleObject *object, bool offerConvert);
 
-inline TbOleRect toTbOleRect(const QRect &r) {
-    return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()};
-}
 inline QRect fromTbOleRect(const TbOleRect &r) {
     return {r.left, r.top, r.right - r.left, r.bottom - r.top};
 }

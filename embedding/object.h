@@ -57,7 +57,6 @@ struct TbOleObject final : embedding::Site {
     void shown(bool open, const QString &folder) override;
     void failed(embedding::Error error) override;
     embedding::Error edit(const embedding::Editor &editor, bool ownWindow) override;
-    void available(bool reached) override { setAvailable(reached); }
     QWidget *window() override { return document.window; }
     QString hostFile() override { return document.file; }
 };

@@ -48,7 +48,6 @@ public:
     // Shows the editor until Server::edited(); in its own window if asked, or if there is no room in the
     // host's.
     virtual Error edit(const Editor &editor, bool ownWindow) = 0;
-    virtual void available(bool reached) = 0; // a link's source
     virtual QWidget *window() = 0;
     virtual QString hostFile() = 0; // links are kept relative to it
 };

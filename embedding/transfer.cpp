@@ -2,7 +2,6 @@
 #include "embedding/transfer.h"
 
 #include "embedding/object.h"
-#include "embedding/texts.h"
 
 #include <QBuffer>
 #include <QClipboard>

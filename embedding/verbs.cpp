@@ -1,5 +1,4 @@
 // What can be done with an object, how large it is and how it looks.
-#include "embedding/look.h"
 #include "embedding/object.h"
 
 #include <QBuffer>
