@@ -112,14 +112,14 @@ constexpr int LineHeight = 12; // about, of what is as high as its text
 int beginningAt(const Layout &layout, int top, int height);
 // The move of a range, a side of what is dragged, towards a guide: 0 when it is too far away.
 int snapToGuide(int low, int high, int guide);
-// Where something new goes: with its corner or its middle at a point, else where it says itself. `growth`:
+// Where something new goes: with its corner at a point, else where it says itself. `growth`:
 // how much the last part has to grow before: what is put into it, and is taller, is not lifted into the part
 // above.
 struct Room {
     Rect16 rect;
     int growth = 0;
 };
-Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {}, bool centred = false);
+Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at = {});
 void growLastPart(Layout &layout, int growth); // if it has to
 // For what has become higher. Labels keep their height: it is that of the paper's.
 void growFor(Layout &layout, const Rect16 &higher);

@@ -172,13 +172,13 @@ static bool leavesLastPart(const Layout &layout, int top, int lifted) {
     return top >= edge && std::max(0, lifted) < edge;
 }
 
-Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at, bool centred) {
+Room roomFor(const Layout &layout, const Rect16 &rect, std::optional<Place> at) {
     const int width = rect.width(), height = rect.height();
     int left = rect.left, top = rect.top, bottom = layout.height();
     int growth = std::max(0, height - bottom);
     if (at) {
-        left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout) - (centred ? width / 2 : 0);
-        top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout) - (centred ? height / 2 : 0);
+        left = std::clamp(at->h, -WidestLayout, 2 * WidestLayout);
+        top = std::clamp(at->v, -HighestLayout, 2 * HighestLayout);
         if (at->v < bottom && leavesLastPart(layout, at->v, bottom - height))
             growth = std::max(growth, top + height - bottom);
     } else {

@@ -135,11 +135,4 @@ enum class Tells : uint8_t { // what the status function tells, without argument
 void setFunction(Asks function, Function does); // null: it has no result
 void setFunction(Tells what, Function does);
 
-// For the dialog that builds formulas and for help.
-struct FunctionInfo {
-    uint8_t opcode;
-    Text name, template_; // "Arrotonda (numero, decimali)"
-};
-const std::vector<FunctionInfo> &functions(); // in alphabetical order
-
 } // namespace formulas

@@ -3,6 +3,7 @@
 #include "platform/resources/resources.h"
 #include "runtime/formulas/code.h"
 #include "runtime/formulas/files.h"
+#include "runtime/formulas/vocabulary.h"
 
 #include <gtest/gtest.h>
 #include <set>
@@ -13,6 +14,7 @@ namespace {
 struct Formulas : testing::Test {
     TestFile file;
     TestRecord record{file};
+    const std::vector<Template> &functions = vocabulary(Names::Today).functions;
 };
 
 struct Case {
@@ -195,7 +197,7 @@ TEST_F(Formulas, GiveTheirValues) {
         for (Instruction next; takeInstruction(rest, next);)
             used.insert(next.opcode);
     }
-    for (const FunctionInfo &function : functions())
+    for (const Template &function : functions)
         EXPECT_TRUE(used.count(function.opcode) || function.opcode > Year || function.opcode == Status)
             << function.name << " has no case";
 }
@@ -430,20 +432,20 @@ TEST_F(Formulas, CallFunctionsOfHigherFolders) {
     setFunction(Asks::Plugin, nullptr);
 }
 
-TEST(FunctionTemplates, AreSortedAndComplete) {
+TEST_F(Formulas, HaveFunctionsSortedAndComplete) {
     std::set<uint8_t> opcodes;
-    for (size_t i = 0; i < functions().size(); ++i) {
-        const FunctionInfo &function = functions()[i];
+    for (size_t i = 0; i < functions.size(); ++i) {
+        const Template &function = functions[i];
         EXPECT_TRUE(opcodes.insert(function.opcode).second) << function.name;
         if (i > 0) {
-            EXPECT_LT(IUMagString(functions()[i - 1].name, function.name), 0) << function.name;
+            EXPECT_LT(IUMagString(functions[i - 1].name, function.name), 0) << function.name;
         }
     }
     EXPECT_EQ(int(opcodes.size()), resources::CountIndStrings(7) - 1) << "each has a code";
 
     // The groups name functions by their places in the list.
-    const auto grouped = [](int item) {
-        return functions()[size_t(resources::GetIndString(22, item)[0]) - 1].opcode;
+    const auto grouped = [this](int item) {
+        return functions[size_t(resources::GetIndString(22, item)[0]) - 1].opcode;
     };
     EXPECT_EQ(grouped(16), External);
     EXPECT_EQ(grouped(17), Status);

@@ -1,6 +1,7 @@
 #include "runtime/formulas/random_formulas.h"
 
 #include "runtime/formulas/code.h"
+#include "runtime/formulas/vocabulary.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -11,6 +12,7 @@ namespace {
 struct RandomFormulas : testing::Test {
     TestFile file;
     TestRecord record{file};
+    const std::vector<Template> &functions = vocabulary(Names::Today).functions;
     std::mt19937 random{4711};
 
     size_t below(size_t limit) { return std::uniform_int_distribution<size_t>(0, limit - 1)(random); }
@@ -21,8 +23,8 @@ struct RandomFormulas : testing::Test {
             "(",      ")",    ")",      ")",      ";",      ";",    "+",   "-", "*",   "/",       "^",  "&",
             "=",      "<",    ">",      "\xB2",   "AND",    "NOT",  " ",   " ", "\r",  "PiGreco"};
         if (below(4) > 0) return pieces[below(std::size(pieces))];
-        const FunctionInfo &function = functions()[below(functions().size())];
-        return function.name + (function.template_.find('(') == Text::npos ? "" : "(");
+        const Template &function = functions[below(functions.size())];
+        return function.name + (function.text.find('(') == Text::npos ? "" : "(");
     }
     // A formula that a person could have meant.
     Text sensible(int depth) {
@@ -40,19 +42,19 @@ struct RandomFormulas : testing::Test {
         case 2:
             return sensible(depth - 1) + signs[below(std::size(signs))] + sensible(depth - 1);
         default:
-            return call(functions()[below(functions().size())], depth);
+            return call(functions[below(functions.size())], depth);
         }
     }
-    Text call(const FunctionInfo &function, int depth) {
+    Text call(const Template &function, int depth) {
         if (function.opcode == SummaryValue) return "Riepilogo(Totale; Nome)";
         if (function.opcode == Status) return "Stato(NomeFile)";
         if (function.opcode == Repetition || function.opcode == NetPresentValue)
             return function.name + "(Misure; " + sensible(depth - 1) + ")";
-        if (function.template_.find('(') == Text::npos) return function.name;
-        size_t count = 1 + size_t(std::count(function.template_.begin(), function.template_.end(), ','));
-        if (function.template_.find(Ellipsis) != Text::npos) count = count == 1 ? below(4) : 2 + below(5);
+        if (function.text.find('(') == Text::npos) return function.name;
+        size_t count = 1 + size_t(std::count(function.text.begin(), function.text.end(), ','));
+        if (function.text.find(Ellipsis) != Text::npos) count = count == 1 ? below(4) : 2 + below(5);
         if (count == 0) return function.name + "(Misure)";
-        if (function.template_.find(Ellipsis) != Text::npos) count = std::max<size_t>(count, 2);
+        if (function.text.find(Ellipsis) != Text::npos) count = std::max<size_t>(count, 2);
         Text text = function.name + "(";
         for (size_t i = 0; i < count; ++i)
             text += (i ? "; " : "") + sensible(depth - 1);

@@ -81,14 +81,4 @@ const Vocabulary &vocabulary(Names names) {
     return names == Names::Today ? today : former;
 }
 
-const std::vector<FunctionInfo> &functions() {
-    static const std::vector<FunctionInfo> infos = [] {
-        std::vector<FunctionInfo> all;
-        for (const Template &function : vocabulary(Names::Today).functions)
-            all.push_back({function.opcode, function.name, function.text});
-        return all;
-    }();
-    return infos;
-}
-
 } // namespace formulas

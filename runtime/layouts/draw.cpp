@@ -86,18 +86,18 @@ void Painter::part(int index, Source &source) {
     m_part = &part;
     m_settings.at.v -= toUnits(part.top, m_settings.zoom);
     for (const int object : m_layout.derived.ofPart[size_t(index)])
-        this->object(object, &source, source, -1, 1);
+        this->object(object, &source, source, -1);
 }
 
 // ---- Objects
 
-void Painter::object(int index, Source *source, Source &base, int portal, int row) {
+void Painter::object(int index, Source *source, Source &base, int portal) {
     const LayoutObject &stored = m_layout.objects[size_t(index)];
     if (stored.kind == LayoutObject::GroupBegin || stored.kind == LayoutObject::GroupEnd) return;
     if (m_settings.printing && stored.options & NotPrinted) return;
     if (measure && measure->slidingOnly && portal < 0 && !(stored.options & (SlidesUp | SlidesLeft))) return;
     const Bytes *relationship = portal < 0 ? nullptr : &m_layout.objects[size_t(portal)].relationship;
-    Object o{index, stored, m_layout.objects[size_t(index)].data, source, &base, relationship, row};
+    Object o{index, stored, m_layout.objects[size_t(index)].data, source, &base, relationship};
     if (closed && portal < 0 && !move(o)) return;
     const Rect16 rect = units(o.object.rect);
     const int around = penWidth(2); // lines may be one unit wide where their rectangle has none
@@ -263,7 +263,7 @@ void Painter::portal(const Object &o) {
         m_settings.at.h = corner.h + toUnits(o.object.rect.left - stored.left, m_settings.zoom);
         m_settings.at.v = corner.v + toUnits(o.object.rect.top - stored.top + i * rows.step, m_settings.zoom);
         for (const int member : m_layout.derived.ofPortal[size_t(o.index)])
-            object(member, finding ? o.source : row.get(), *o.base, finding ? -1 : o.index, first + i);
+            object(member, finding ? o.source : row.get(), *o.base, finding ? -1 : o.index);
         m_settings.at = corner;
         m_inOne = inOne;
     }

@@ -118,12 +118,8 @@ void Painter::field(const Object &o) {
         return putText(o, 1, units(repetitionBox(o.object, o.data.field, 1)), {why, {}, {}}, look);
     }
     const int count = std::min(shownRepetitions(o.object), std::max<int>(1, definition->repetitions));
-    for (int r = 1; r <= count; ++r) {
-        if (m_settings.leaveOut == o.index && m_settings.leaveOutRepetition == r &&
-            m_settings.leaveOutRow == o.row)
-            continue;
+    for (int r = 1; r <= count; ++r)
         repetition(o, *definition, r);
-    }
 }
 
 void Painter::fieldBox(const Object &o, const Rect16 &rect, bool enterable) {

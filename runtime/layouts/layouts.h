@@ -290,8 +290,7 @@ struct DrawSettings {
     bool designed = false;     // texts with their symbols, outlines around all fields
     int page = 0;              // when printing
     int64_t clock = -1;        // the job's date and time in seconds, see GetDateTime(); negative: now
-    int leaveOut = -1;         // the object that is being edited, drawn by its editor...
-    int leaveOutRow = 1, leaveOutRepetition = 1;
+    int leaveOut = -1;         // the text that is being edited, drawn by its editor
     std::function<int(int portal)> firstRow; // how far a portal is scrolled: its first row shown, from 1
 };
 

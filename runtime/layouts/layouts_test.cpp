@@ -574,9 +574,6 @@ TEST_F(FullLayout, Draws) {
     EXPECT_EQ(sized.pixel(23, 25), qRgb(0, 0, 0));
     EXPECT_EQ(sized.pixel(590, 25), qRgb(0xDC, 0xE9, 0xF4));
 
-    settings.leaveOut = 1;
-    EXPECT_EQ(ink(draw(settings), {21, 61, 100, 79}), 0);
-    settings.leaveOut = -1;
     sample.fields[{{}, name.field}].definition.state = 0; // no access
     EXPECT_EQ(ink(draw(settings), {21, 61, 219, 79}), 198 * 18 * 4);
 }
@@ -585,20 +582,21 @@ TEST_F(FullLayout, Draws) {
 TEST_F(FullLayout, EditsStandWhereTheTextWasDrawn) {
     SampleRecord sample = record();
     sample.set(name, TextType, {"Officine Bianchi"});
+    SampleRecord empty = record();
+    empty.set(name, TextType, {""});
     for (const double zoom : {0.75, 1.0, 1.3333, 3.0}) {
         DrawSettings settings;
         settings.zoom = zoom;
         const QSize size(toUnits(300, zoom), toUnits(100, zoom));
         Canvas drawn(size), edited(size);
         drawRecord(drawn, layout, sample, settings);
-        settings.leaveOut = 1;
-        drawRecord(edited, layout, sample, settings);
+        drawRecord(edited, layout, empty, settings);
         const Rect16 place = fieldRect(layout, 1, 1, 1, settings);
         const StyledText text = toEdit(*sample.value(name), layout.objects[1].data.field, &document);
         EditRecord record(place);
         record.QTESetRecord(editSetup(layout, 1, place, text, &document, zoom));
         record.QTEDraw(place, true, edited);
-        EXPECT_EQ(drawn.image(), edited.image()) << zoom;
+        EXPECT_EQ(drawn.image().copy(toQRect(place)), edited.image().copy(toQRect(place))) << zoom;
     }
 }
 

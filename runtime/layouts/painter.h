@@ -84,7 +84,6 @@ private:
         Source *source;            // of the record, or of the portal's row; null: the row has no record
         Source *base;              // of the record that the layout shows
         const Bytes *relationship; // of the portal
-        int row = 1;
     };
     // What measuring notes and slices leave to other pages; false for what is not to be drawn here.
     bool isHere(const Rect16 &rect); // of what is not to be cut
@@ -93,7 +92,7 @@ private:
     void note(const Object &o, int repetition, QSize free, const TextLook &look);
     bool move(Object &o) const; // false: closed up altogether
     QRect seen() const;
-    void object(int index, Source *source, Source &base, int portal, int row);
+    void object(int index, Source *source, Source &base, int portal);
     void content(const Object &o);
     void line(const Object &o);
     void shape(const LayoutObject &object, const Rect16 &rect, int kind, const GraphicAttributes &look);

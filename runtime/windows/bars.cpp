@@ -31,10 +31,10 @@ template <class T> T *quiet(T *control, const QString &name) {
     return control;
 }
 
-QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int list, int item) {
+QToolButton *arrow(QWidget *parent, const QString &name, Qt::ArrowType type, int tip) {
     auto *button = quiet(new QToolButton(parent), name);
     button->setArrowType(type);
-    button->setToolTip(text(list, item));
+    button->setToolTip(text(3001, tip));
     return button;
 }
 
@@ -100,8 +100,8 @@ StatusArea::StatusArea(QWidget *parent) : QWidget(parent) {
 
     auto *book = new QHBoxLayout;
     book->setSpacing(2);
-    m_previous = arrow(this, "item13", Qt::LeftArrow, 3001, 2);
-    m_next = arrow(this, "item14", Qt::RightArrow, 3001, 3);
+    m_previous = arrow(this, "item13", Qt::LeftArrow, 2);
+    m_next = arrow(this, "item14", Qt::RightArrow, 3);
     m_number = new QSpinBox(this);
     m_number->setObjectName("item12");
     m_number->setFocusPolicy(Qt::ClickFocus);

@@ -85,13 +85,12 @@ inline constexpr Command OtherSize{SizeMenu, 13}, LastSize{SizeMenu, 14}, Single
 
 // ---- Windows
 inline constexpr Command TileWindows{WindowMenu, 1}, CascadeWindows{WindowMenu, 2},
-    ArrangeIcons{WindowMenu, 3}, OneWindowAtATime{WindowMenu, 4}; // the open files follow
+    OneWindowAtATime{WindowMenu, 4}; // the open files follow
 inline constexpr Command EnlargeWindow{ViewMenu, 1}, ShowStatusArea{ViewMenu, 2}, NextPage{ViewMenu, 3},
     NextPageByKey{ViewMenu, 4}, PreviousPage{ViewMenu, 5}, PreviousPageByKey{ViewMenu, 6},
     PreviousPageByShift{ViewMenu, 7}, NextRecord{ViewMenu, 8}, PreviousRecord{ViewMenu, 9},
-    LeaveField{ViewMenu, 10}, TextLarger{ViewMenu, 11}, TextSmaller{ViewMenu, 12},
-    NextLargerSize{ViewMenu, 13}, NextSmallerSize{ViewMenu, 14}, CancelPausedScript{ViewMenu, 15},
-    ToggleOmit{ViewMenu, 16}, ShowModeMenu{ViewMenu, 17};
+    TextLarger{ViewMenu, 11}, TextSmaller{ViewMenu, 12}, NextLargerSize{ViewMenu, 13},
+    NextSmallerSize{ViewMenu, 14}, CancelPausedScript{ViewMenu, 15}, ToggleOmit{ViewMenu, 16};
 
 inline constexpr Command Help{HelpMenu, 1}, About{HelpMenu, 5};
 

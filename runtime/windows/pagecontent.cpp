@@ -63,7 +63,7 @@ private:
     void prepare();
     std::shared_ptr<Pages> layOutTo(int page);
     QImage drawn(const Pages &pages, QSizeF dots, bool withMargins) const;
-    bool turnBy(int pages, bool toEnd);
+    bool turnBy(int pages);
 
     pages::Setup m_setup;
     std::shared_ptr<Pages> m_pages;
@@ -187,12 +187,12 @@ bool PageContent::turnTo(int page) {
 }
 
 // Through the page first, then on to the next one.
-bool PageContent::turnBy(int by, bool toEnd) {
+bool PageContent::turnBy(int by) {
     const Extent all = extent();
     const int scrolled = m_window.scrolled().v, end = all.height - all.area.height();
     if (by > 0 ? scrolled < end : scrolled > 0) return false;
     if (m_page + by < 1 || !turnTo(m_page + by)) return true;
-    if (toEnd && by < 0) m_window.scrollBy(0, end);
+    if (by < 0) m_window.scrollBy(0, end);
     return true;
 }
 
@@ -200,10 +200,10 @@ bool PageContent::key(const KeyPress &key) {
     switch (key.key) {
     case Qt::Key_PageUp:
     case Qt::Key_Up:
-        return turnBy(-1, true);
+        return turnBy(-1);
     case Qt::Key_PageDown:
     case Qt::Key_Down:
-        return turnBy(1, true);
+        return turnBy(1);
     case Qt::Key_Home:
         return turnTo(1), true;
     case Qt::Key_End:
@@ -214,7 +214,7 @@ bool PageContent::key(const KeyPress &key) {
 }
 
 bool PageContent::wheel(int distance) {
-    return turnBy(distance < 0 ? 1 : -1, true);
+    return turnBy(distance < 0 ? 1 : -1);
 }
 
 // First the page that is seen, then until all are counted.
