@@ -5,7 +5,6 @@
 #include <QFile>
 #include <QPainter>
 #include <QSvgRenderer>
-#include <cmath>
 
 namespace resources {
 
@@ -95,8 +94,6 @@ std::unique_ptr<Menu> GetMenu(int id) {
         }
         menu->append(entry.text, entry.number);
         if (entry.submenu) menu->setSubmenu(entry.number, entry.submenu);
-        if (entry.picture) menu->setPicture(entry.number, GetPicture(entry.picture));
-        if (!entry.enabled) menu->enableItem(entry.number, false);
         if (entry.hidden) menu->hideItem(entry.number);
     }
     return menu;
@@ -110,16 +107,6 @@ const std::vector<Accelerator> &GetAccelerators(const std::string &table) {
 
 QImage GetPicture(int id, double scale) {
     return draw(QString(":/resources/pictures/%1.svg").arg(id), scale);
-}
-
-QImage GetPictureInStrip(int id, int width, int index, double scale) {
-    const QImage strip = GetPicture(id, scale);
-    const auto dots = [scale](int units) { return int(std::lround(units * scale)); };
-    const int left = dots(index * width), right = dots((index + 1) * width);
-    if (strip.isNull() || index < 0 || right > strip.width()) return {};
-    QImage image = strip.copy(left, 0, dots(width), strip.height());
-    image.setDevicePixelRatio(scale);
-    return image;
 }
 
 bool HasCursor(int id) {

@@ -78,8 +78,6 @@ bool showsDesignItems();
 
 // ---- Pictures. scale: real pixels for each unit; the size in units stays. Null when there is none.
 QImage GetPicture(int id, double scale = 1);
-// One of the equal images of `width` units that a picture holds side by side, from 0.
-QImage GetPictureInStrip(int id, int width, int index, double scale = 1);
 bool HasCursor(int id);
 QCursor GetCursor(int id); // the arrow when there is none
 // Gives the pointers of cursors.h that are not the system's their pictures: kind k has those from 1000 + 100

@@ -18,13 +18,10 @@ TEST(Resources, FilesAreCompiledIn) {
     EXPECT_EQ(file->items().front(), 22);
     EXPECT_FALSE(GetMenu(99));
     for (const double scale : {1.0, 2.0}) {
-        const QImage bold = GetPictureInStrip(400, 20, 8, scale);
-        EXPECT_EQ(bold.size(), QSize(20, 17) * scale);
-        EXPECT_EQ(bold.devicePixelRatio(), scale);
+        const QImage upwards = GetPicture(560, scale);
+        EXPECT_EQ(upwards.size(), QSize(12, 12) * scale);
+        EXPECT_EQ(upwards.devicePixelRatio(), scale);
     }
-    EXPECT_TRUE(GetPictureInStrip(400, 20, 11).isNull());
-    for (const double scale : {1.25, 1.5, 1.75})
-        EXPECT_FALSE(GetPictureInStrip(380, 7, 3, scale).isNull()) << "the last one, " << scale;
 }
 
 TEST(Resources, ReadsEveryKindOfBlock) {
@@ -48,7 +45,7 @@ alert 18 "Eliminare?" "Elimina" "Annulla"
 menu 5 "&Prova"
 4 "Uno"
 -
-9 "Due" hidden disabled
+9 "Due" hidden
 accelerators KEYS
 Ctrl+N 5 9
 )");

@@ -72,7 +72,7 @@ std::vector<Call> calls() {
                  return store.dialogs.count(alert) + store.errors.count(alert) > 0;
              }},
             {"GetMenu", one(store.menus)},
-            {"GetPicture(?:InStrip)?", [](int a, std::optional<int>) { return !GetPicture(a).isNull(); }},
+            {"GetPicture", [](int a, std::optional<int>) { return !GetPicture(a).isNull(); }},
             {"GetCursor", [](int a, std::optional<int>) { return HasCursor(a); }}};
 }
 

@@ -257,10 +257,8 @@ private:
                 item.number = integer();
                 item.text = quoted();
                 if (option("opens")) item.submenu = integer();
-                if (option("picture")) item.picture = integer();
                 item.hidden = option("hidden");
                 item.designs = option("design");
-                item.enabled = !option("disabled");
                 for (const MenuEntry &other : menu.items)
                     if (other.number == item.number) wrong("this item number is taken");
             }
@@ -297,9 +295,8 @@ void Store::checkReferences() {
     };
     for (const auto &[number, menu] : menus)
         for (const MenuEntry &item : menu.items) {
-            const std::string user = "menu " + std::to_string(number);
-            if (item.submenu) need(menus.count(item.submenu), "menu", item.submenu, user);
-            if (item.picture) need(!GetPicture(item.picture).isNull(), "picture", item.picture, user);
+            if (item.submenu)
+                need(menus.count(item.submenu), "menu", item.submenu, "menu " + std::to_string(number));
         }
     std::function<void(const std::vector<DialogItem> &, const std::string &)> check =
         [&](const std::vector<DialogItem> &items, const std::string &user) {

@@ -12,8 +12,8 @@ using namespace toolbox;
 struct MenuEntry {
     int number = 0; // 0: a separator
     QString text;
-    int submenu = 0, picture = 0; // 0: none
-    bool enabled = true, hidden = false;
+    int submenu = 0; // 0: none
+    bool hidden = false;
     bool designs = false; // only where solutions are designed
 };
 struct MenuTemplate {

@@ -13,6 +13,14 @@ Rect16 box(int left, int top, int width, int height) {
     return {int16_t(left), int16_t(top), int16_t(left + width), int16_t(top + height)};
 }
 
+// One of the equal images of `width` units that a picture holds side by side.
+QImage GetPictureInStrip(int id, int width, int index, int scale) {
+    QImage image = GetPicture(id, scale);
+    image = image.copy(scale * index * width, 0, scale * width, image.height());
+    image.setDevicePixelRatio(scale);
+    return image;
+}
+
 void write(Canvas &canvas, int h, int v, const char *text, TextStyle style = {1, 9, Face::Plain}) {
     canvas.textStyle(style);
     canvas.moveTo(h, v);
