@@ -1,6 +1,5 @@
 // Pictures and embedded objects on a layout, by the same commands as in containers.
 #include "platform/toolbox/menus.h"
-#include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/sharedcommand.h"
 #include "runtime/media/media.h"

@@ -1,7 +1,6 @@
 // How the selected objects look: lines and fills, what a field offers, and what paper makes of them.
 #include "platform/toolbox/colours.h"
 #include "runtime/design/formatitems.h"
-#include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/valueformats.h"
 #include "runtime/documents/valuelists.h"

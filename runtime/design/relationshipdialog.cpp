@@ -4,7 +4,6 @@
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/nameddialog.h"
 #include "runtime/dialogs/names.h"
-#include "runtime/documents/references.h"
 #include "runtime/upkeep/leading.h"
 #include "runtime/upkeep/needs.h"
 

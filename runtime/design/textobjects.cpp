@@ -1,6 +1,5 @@
 // The Format menu and the text ruler in layout mode: they format the text that is being typed, else all
 // selected texts and fields, and with nothing selected the texts to come.
-#include "platform/toolbox/colours.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/selectedobjects.h"

@@ -1,7 +1,6 @@
 // Formats of numbers, dates, times and pictures, with a sample of each.
 #include "runtime/design/valueformats.h"
 
-#include "platform/toolbox/colours.h"
 #include "runtime/commands/commands.h"
 #include "runtime/design/formatitems.h"
 

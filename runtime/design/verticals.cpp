@@ -1,5 +1,4 @@
 // Where texts stand in boxes that are higher than they are: the last items of the menu Allineamento.
-#include "runtime/design/objectdialogs.h"
 #include "runtime/design/selectedobjects.h"
 #include "runtime/design/sharedcommand.h"
 

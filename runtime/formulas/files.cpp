@@ -2,7 +2,6 @@
 #include "runtime/formulas/files.h"
 
 #include "platform/resources/resources.h"
-#include "runtime/formulas/code.h"
 
 #include <QSysInfo>
 #include <filesystem>

@@ -1,5 +1,4 @@
 // Texts in their boxes: one line at once, anything else through a styled text.
-#include "runtime/layouts/merging.h"
 #include "runtime/layouts/painter.h"
 #include "runtime/layouts/shown.h"
 

@@ -5,7 +5,6 @@
 #include "platform/resources/resources.h"
 #include "runtime/documents/rights.h"
 #include "runtime/layouts/layouts.h"
-#include "runtime/layouts/merging.h"
 
 #include <algorithm>
 

@@ -1,7 +1,5 @@
 #include "runtime/pages/labels.h"
 
-#include "runtime/pages/pages.h"
-
 #include <algorithm>
 #include <cmath>
 

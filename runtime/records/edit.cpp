@@ -1,6 +1,5 @@
 #include "runtime/records/indexes.h"
 #include "runtime/records/recalculation.h"
-#include "runtime/records/sorting.h"
 #include "runtime/records/state.h"
 
 #include <algorithm>

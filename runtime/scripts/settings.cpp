@@ -1,7 +1,6 @@
 // What a script keeps for its steps: the order they sort by, the requests they find with, how they print and
 // exchange records.
 #include "runtime/pages/setup.h"
-#include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
 #include "runtime/scripts/ownsteps.h"
 

@@ -3,7 +3,6 @@
 #include "runtime/documents/sight.h"
 #include "runtime/formulas/files.h"
 #include "runtime/pages/output.h"
-#include "runtime/records/finding.h"
 #include "runtime/records/indexlist.h"
 #include "runtime/scripts/engine.h"
 

@@ -1,5 +1,4 @@
 // Steps that change windows or talk to the person.
-#include "platform/toolbox/bytes.h"
 #include "runtime/documents/stepparameters.h"
 #include "runtime/fields/rows.h"
 #include "runtime/scripts/ownsteps.h"

@@ -3,7 +3,6 @@
 #include "platform/resources/resources.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/sharing/sharing.h"
-#include "runtime/windows/windows.h"
 
 #include <QAbstractButton>
 #include <QTimer>

@@ -3,7 +3,6 @@
 #include "platform/engine/overwritten.h"
 #include "platform/resources/resources.h"
 #include "runtime/dialogs/names.h"
-#include "runtime/documents/documents.h"
 #include "runtime/upkeep/copies.h"
 #include "runtime/windows/unseen.h"
 #include "runtime/windows/windows.h"

@@ -1,6 +1,5 @@
 // File > Import records, and the step of the same name.
 #include "runtime/documents/replacingfile.h"
-#include "runtime/exchange/newsolution.h"
 #include "runtime/scripts/steps.h"
 #include "runtime/transfer/importing.h"
 

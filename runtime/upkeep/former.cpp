@@ -1,6 +1,5 @@
 #include "runtime/upkeep/former.h"
 
-#include "platform/resources/resources.h"
 #include "runtime/documents/replacingfile.h"
 #include "runtime/documents/schema.h"
 #include "runtime/upkeep/former_data.h"

@@ -1,7 +1,5 @@
 #include "tools/tbmake/looks.h"
 
-#include "platform/toolbox/fonts.h"
-
 #include <charconv>
 
 namespace maker {

@@ -1,6 +1,5 @@
 // Each step as people write it, and what it stores.
 #include "runtime/documents/stepparameters.h"
-#include "runtime/layouts/layouts.h"
 #include "tools/tbmake/stepreader.h"
 
 #include <algorithm>
