@@ -37,8 +37,8 @@ bool hasImportOrder(Document &document, const Bytes &script); // of its own
 bool isLastList(Document &document, const std::vector<Column> &columns);
 // Where each column went when it last came. A script's own order goes by their places.
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script = {});
-Failure writeImportOrder(Document &document, const ImportOrder &order,
-                         const std::vector<Column> &columns); // in an Action
+Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
+                         bool isTaken = true); // in an Action
 
 // ---- Pairing
 

@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <set>
 
 namespace exchange {
@@ -109,20 +110,28 @@ std::vector<Text> headingsFor(Document &document, const std::vector<Column> &col
     return headings;
 }
 
+Text lettersOf(const Text &name) {
+    Text letters = NormalizeNameKey(name).substr(0, 255);
+    std::erase_if(letters, [](char c) { return uint8_t(c) < 0x80 && !std::isalpha(uint8_t(c)); });
+    return letters;
+}
+
 struct KnownColumn : ImportRow {
     Text heading;
     bool isLast = false;   // the last list had it
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
-// Those of the last list first; of a script, if it has an order of its own.
-std::vector<KnownColumn> knownColumns(Document &document, const Bytes &script = {}) {
+// Those of the last list first; of a script, if it has an order of its own. `now`: the present list's.
+std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now,
+                                      const Bytes &script = {}) {
     std::vector<KnownColumn> known;
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
     if (!(hasImportOrder(document, script) && DBFindPtr(file, script + at::ImportFields, list)) &&
         !DBFindPtr(own, at::ImportFields, list) && !DBFindPtr(file, at::ImportFields, list))
         return known;
+    const std::vector<Text> headings = headingsFor(document, now);
     FileSlot below = list;
     Text entry, stored;
     for (Bytes key; DBNext(list, key, entry);) {
@@ -135,6 +144,11 @@ std::vector<KnownColumn> knownColumns(Document &document, const Bytes &script = 
             column.isFormer = true;
             column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-"; // no column
             if (column.isLast) column.heading = stored;
+            const size_t place = known.size();
+            if (place < now.size() && lettersOf(now[place].name) == column.heading) {
+                const Bytes called = fieldKeyByName(document, now[place].name); // another year's, perhaps
+                if (called.empty() || called == column.field) column.heading = headings[place];
+            }
         }
         known.push_back(std::move(column));
     }
@@ -176,34 +190,35 @@ bool hasImportOrder(Document &document, const Bytes &script) {
 }
 
 bool isLastList(Document &document, const std::vector<Column> &columns) {
-    std::vector<KnownColumn> last = knownColumns(document);
+    std::vector<KnownColumn> last = knownColumns(document, columns);
     std::erase_if(last, [](const KnownColumn &column) { return !column.isLast; });
     return std::ranges::equal(last, headingsFor(document, columns), {}, &KnownColumn::heading);
 }
 
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
-    const std::vector<KnownColumn> known = knownColumns(document, script);
+    const std::vector<KnownColumn> known = knownColumns(document, columns, script);
     if (hasImportOrder(document, script)) return {known.begin(), known.end()};
     ImportOrder order;
     for (const Text &heading : headingsFor(document, columns)) {
         auto column = std::ranges::find(known, heading, &KnownColumn::heading);
         const size_t place = order.size();
         // One without a name, in a list that is new, goes where the last list's column in its place went.
-        if (column == known.end() && place < known.size() && (known[place].isLast || known[place].isFormer) &&
-            !haveNames(columns))
+        if (column == known.end() && place < known.size() && known[place].isLast && !haveNames(columns))
             column = known.begin() + int64_t(place);
         order.push_back(column == known.end() ? ImportRow() : ImportRow(*column));
     }
     return order;
 }
 
-Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns) {
+Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
+                         bool isTaken) {
     const std::vector<Text> headings = headingsFor(document, columns);
     std::vector<KnownColumn> known;
     for (size_t i = 0; i < columns.size(); ++i)
-        known.push_back({i < order.size() ? order[i] : ImportRow(), headings[i], true});
-    for (KnownColumn &former : knownColumns(document)) {
-        if (former.heading.empty() || std::ranges::count(headings, former.heading) > 0) continue;
+        known.push_back({i < order.size() ? order[i] : ImportRow(), headings[i], isTaken});
+    for (KnownColumn &former : knownColumns(document, columns)) {
+        // What may be a record's value would be taken for a name later.
+        if (former.isFormer || std::ranges::count(headings, former.heading) > 0) continue;
         former.isLast = false;
         known.push_back(std::move(former));
     }
@@ -245,16 +260,18 @@ bool mayBeNames(const std::vector<Column> &headings) {
 
 bool areNames(Document &document, const std::vector<Column> &headings) {
     const auto names = namesFor(headings);
-    std::vector<KnownColumn> known = knownColumns(document);
-    std::erase_if(known, &KnownColumn::isFormer);
+    std::vector<KnownColumn> known = knownColumns(document, headings);
+    // Only who replaced records was asked whether such a line had names.
+    if (!importSettings(document).replaces || !mayBeNames(headings))
+        std::erase_if(known, &KnownColumn::isFormer);
     const std::vector<Text> now = headingsFor(document, headings);
     for (size_t i = 0; i < headings.size(); ++i) {
         if (headings[i].name.empty()) continue;
         const auto isField = [&](const auto &each) { return !fieldKeyByName(document, each[i]).empty(); };
         if (std::ranges::any_of(names, isField)) return true;
-        const bool hasLetters =
-            std::ranges::any_of(toQString(headings[i].name), [](QChar c) { return c.isLetter(); });
-        if (hasLetters && std::ranges::count(known, now[i], &KnownColumn::heading) > 0) return true;
+        if (!lettersOf(headings[i].name).empty() &&
+            std::ranges::count(known, now[i], &KnownColumn::heading) > 0)
+            return true;
     }
     return false;
 }

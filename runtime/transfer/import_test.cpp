@@ -489,8 +489,7 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
         const char *letters, *paired, *now, *fields;
         bool isLast;
     } cases[] = {
-        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel", "Nome,Anni", true},
-        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel. 1", "Nome,-", false},
+        {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Tel. 1", "Nome,Anni", true},
         {"verdi,,-", "Nome,-Anni,-Nascita", ",", "Nome,-Anni", false}, // a list without names
         {"cliente,tel,-", "Nome,Anni,-Nascita", "Cliente,Via", "Nome,-", false},
         {"cliente,tel,-", "Nome,Anni,-Nascita", "Tel,Via,Cliente", "Anni,-,Nome", false},
@@ -520,25 +519,34 @@ TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
         ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = replaces}));
         ASSERT_FALSE(action.commit());
         pairAsFormerVersion(solution.document(), "rossi,,-", "Nome,Anni,-Nascita");
-        solution.answers.files = {solution.put("a.csv", "Rossi,31\nBianchi,21\n")};
-        User user({[] { click(1); }});
-        solution.run("Subito");
-        EXPECT_EQ(solution.shown(), "Rossi 31/Bianchi 21/");
+        const std::string list = solution.put("a.csv", "Rossi,31\nBianchi,21\n");
+        const auto take = [&] {
+            solution.answers.files = {list};
+            solution.run("Subito");
+            return solution.shown();
+        };
+        {
+            User user({[] { click(1); }});
+            EXPECT_EQ(take(), "Rossi 31/Bianchi 21/");
+        }
+        EXPECT_EQ(take(), "Rossi 31/Bianchi 21/") << "it was asked once";
     }
     // Words alone may be names: that is asked about once.
     Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
     const std::string list = solution.put("a.csv", "n;m;Rossi\nn;m;Bianchi\n");
-    const auto take = [&](bool asks) {
+    const auto take = [&](bool asks, int answer) {
         solution.answers.files = {list};
-        solution.answers.choices = {2, 1}; // a record; what it has lost is told
+        solution.answers.choices = {answer, 1}; // what it has lost is told
         std::vector<std::function<void()>> acts;
         if (asks) acts.push_back([] { click(1); });
         User user(acts);
         solution.run("Subito");
         return solution.shown();
     };
+    constexpr int IsRecord = 2, Cancel = 3;
+    EXPECT_EQ(take(true, Cancel), "Rossi 30/Bianchi 20/");
     for (const bool asks : {true, false, false})
-        EXPECT_EQ(take(asks), "Rossi /Bianchi /");
+        EXPECT_EQ(take(asks, IsRecord), "Rossi /Bianchi /");
 }
 
 TEST(Import, AYearCountsWhereAFieldIsCalledSo) {
@@ -570,6 +578,7 @@ TEST(Import, AYearCountsWhereAFieldIsCalledSo) {
     }
     Importing solution(years);
     pairAsFormerVersion(solution.document(), "nome,quota,-,-", "Nome,Quota2026,-Anni,-Quota2027");
+    EXPECT_TRUE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2026")));
     EXPECT_FALSE(exchange::isLastList(solution.document(), columnsOf("Nome,Quota2027")));
 }
 
@@ -659,7 +668,7 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
 }
 
 TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
-    constexpr int Asked = 1525, Add = 7, Replace = 8;
+    constexpr int Names = 1525, Words = 1526, Add = 7, Replace = 8;
     const struct {
         int how;
         const char *name, *bytes;
@@ -695,7 +704,8 @@ TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
         // Without names Anni, Nascita and Nome are offered in this order.
         User user({[how] { click(how); }, [] { click(1); }});
         solution.import(solution.put(name, bytes));
-        EXPECT_EQ(std::ranges::count(solution.answers.asked, Asked), answer != 0);
+        const auto isAsked = [](int alert) { return alert == Names || alert == Words; };
+        EXPECT_EQ(std::ranges::count_if(solution.answers.asked, isAsked), answer != 0);
         EXPECT_EQ(solution.shown(), shown);
     }
 }

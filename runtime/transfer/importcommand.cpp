@@ -15,7 +15,7 @@ namespace {
 enum Template { OptionsTemplate = 518 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
-enum Question { NamesFirst = 1525, HiddenFields = 3350, OtherTypes = 3351 };
+enum Question { NamesFirst = 1525, WordsFirst = 1526, HiddenFields = 3350, OtherTypes = 3351 };
 enum { MoreRows = 3902, FewerRows = 3903 }; // than records to replace
 
 bool mayImport(Document &document) {
@@ -122,7 +122,7 @@ private:
         const Privilege needed = m_settings.replaces ? PrivilegeEditRecords : PrivilegeCreateRecords;
         if (!m_document.may(needed)) return Fail::NoAccess;
         const Failure unclear = leaveOutNames();
-        if (Failure failure = remember()) return failure; // also for who cancels what is asked
+        if (Failure failure = remember(!unclear)) return failure; // also for who cancels what is asked
         if (unclear) return unclear;
         return agreesToLosses() && (!m_asks || askOptions()) ? Failure() : Fail::Stopped;
     }
@@ -141,7 +141,8 @@ private:
         if (m_source.hasNames() || !mayBeNames || (!m_asks && !m_script.empty())) return {};
         const bool areAsThen = !m_asks && m_source.isNamed;
         if (!areAsThen && isUnattended()) return Fail::NothingToImport;
-        const int answer = areAsThen ? LeaveOut : questions().choose(NamesFirst);
+        const int answer =
+            areAsThen ? LeaveOut : questions().choose(m_source.isNamed ? NamesFirst : WordsFirst);
         m_source.isNamed = m_leavesOutFirst = answer == LeaveOut;
         return answer == LeaveOut || answer == IsRecord ? Failure() : Fail::Stopped;
     }
@@ -193,13 +194,13 @@ private:
         return true;
     }
 
-    Failure remember() {
+    Failure remember(bool isTaken = true) {
         if (!m_asks || m_isScripts) return {};
         if (!m_script.empty()) forgetBrought(m_document, Setting::ImportOrder);
         m_settings.byNames = false; // the person has paired them
         Action action;
         if (Failure failure = exchange::writeImportSettings(m_document, m_settings)) return failure;
-        if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.columns()))
+        if (Failure failure = exchange::writeImportOrder(m_document, m_order, m_source.columns(), isTaken))
             return failure;
         return action.commit();
     }
