@@ -874,6 +874,7 @@ TEST(Import, AListThatIsCorrectedMeanwhileComesInAsItIsThen) {
         {"a.mer", "Nome,Anni\nVerdi,41\n", "Nome,Anni\nVerdi,42\nNeri,43\n", "Verdi 42/Neri 43/"},
         {"a.mer", "Nome,Anni\nVerdi,41\n", "Anni,Nome\n42,Verdi\n", "Verdi 42/", "Anni/Nome//",
          "Anni/Nome/Nascita/"},
+        {"a.mer", "Cliente\nVerdi\n", "Nome\nVerdi\n", "Verdi /", "Nome///", "Nome/Anni/Nascita/"},
         {"a.csv", "41,,Verdi\n43,,Neri\n", "41,,Verdi\n44,,Neri\n", "Verdi 41/Neri 44/"},
         {"a.csv", "41,,Verdi\n", "Verdi,,42\n", "42 /", "Verdi//42/", "Anni/Nascita/Nome/"},
     };

@@ -77,7 +77,7 @@ public:
         for (;;) {
             const int item = m_dialog.next();
             if (item == CancelButton) return false;
-            if (item == ImportButton && finish() && isAsShown()) return true;
+            if (item == ImportButton && isAsShown() && finish()) return true;
             if (m_source.rows) handle(item);
             if (!m_source.rows) return false; // it cannot be read any more, as was told
         }
