@@ -198,13 +198,18 @@ bool isLastList(Document &document, const std::vector<Column> &columns) {
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
     const std::vector<KnownColumn> known = knownColumns(document, columns, script);
     if (hasImportOrder(document, script)) return {known.begin(), known.end()};
+    const bool isLikeLast = size_t(std::ranges::count(known, true, &KnownColumn::isLast)) == columns.size();
     ImportOrder order;
     for (const Text &heading : headingsFor(document, columns)) {
         auto column = std::ranges::find(known, heading, &KnownColumn::heading);
         const size_t place = order.size();
-        // One without a name, in a list that is new, goes where the last list's column in its place went.
-        if (column == known.end() && place < known.size() && known[place].isLast && !haveNames(columns))
-            column = known.begin() + int64_t(place);
+        // One without a name, in a list that is new, goes where the last list's column went if that had as
+        // many, else where the last one without a name went that stood in its place.
+        const auto isInPlace = [&](const KnownColumn &each) {
+            return each.heading.starts_with(heading.substr(0, heading.find('/') + 1));
+        };
+        if (column == known.end() && !haveNames(columns))
+            column = isLikeLast ? known.begin() + int64_t(place) : std::ranges::find_if(known, isInPlace);
         order.push_back(column == known.end() ? ImportRow() : ImportRow(*column));
     }
     return order;

@@ -380,7 +380,7 @@ TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
     };
     EXPECT_EQ(import(solution.put("c.csv", "41\n")), "Anni/Nascita/Nome/");
     EXPECT_EQ(import(solution.put("c.mer", "Nome\nVerdi\n")), "Nome/Anni/Nascita/");
-    EXPECT_EQ(import(nameless, {last, up, up, mark}), "Nome//Anni/Nascita/");
+    EXPECT_EQ(import(nameless, {last, up, up, up, mark, last, up, up, mark}), "Anni//Nascita/Nome/");
     for (int week = 0; week < 2; ++week) {
         EXPECT_EQ(import(named), "Nome/Anni/Nascita/");
         EXPECT_EQ(solution.shown(), "Verdi 41/");
