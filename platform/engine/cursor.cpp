@@ -6,8 +6,16 @@ bool Cursor::readOnly() const {
     return file_ && file_->readOnly();
 }
 
+uint32_t Cursor::identity() const {
+    return file_ ? file_->identity() : 0;
+}
+
 std::string Cursor::path() const {
     return file_ ? file_->path() : std::string();
+}
+
+bool Cursor::operator==(const Cursor &other) const {
+    return file_ == other.file_ && base_ == other.base_ && at_ == other.at_;
 }
 
 bool Cursor::hasFile() const {

@@ -68,7 +68,10 @@ public:
 
     bool isOpen() const { return file_ != nullptr; }
     bool readOnly() const;
-    std::string path() const; // of the file
+    // Equal for two cursors on one file, different for all others that are open; 0 without a file.
+    uint32_t identity() const;
+    std::string path() const;                   // of the file
+    bool operator==(const Cursor &other) const; // the same file, sub-tree and place
 
     // Keyed access, relative to the cursor's sub-tree. Each leaves the cursor at the key, whether there is
     // such a record or not. The empty key names the record that the sub-tree hangs from, and does not move.

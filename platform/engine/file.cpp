@@ -159,6 +159,8 @@ Error File::open(const std::string &path, bool readOnly, bool fresh) {
     }
     if (error) return error;
     if (crashed) removeCommonFiles(path);
+    static uint32_t count = 0;
+    identity_ = ++count ? count : ++count;
     openFiles().push_back(this);
     return kOk;
 }

@@ -110,6 +110,7 @@ public:
     int fd() const { return fd_; }
     const std::string &path() const { return path_; }
     bool readOnly() const { return readOnly_; }
+    uint32_t identity() const { return identity_; }
     bool waitedLong() const;
 
     static std::vector<File *> &openFiles();
@@ -148,6 +149,7 @@ private:
     bool readOnly_ = false, temporary_ = false;
     bool ready_ =
         false; // not after a flush failed and the disk would not even take it back: the next write tries
+    uint32_t identity_ = 0;
     std::array<sqlite3_stmt *, kSqlCount> statements_ = {};
     std::array<std::array<Scan, 4>, 2> scans_; // backward, forward
     uint64_t scanClock_ = 0;

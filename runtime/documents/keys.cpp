@@ -28,6 +28,14 @@ Bytes IdKey(uint16_t id) {
     return element(ByteWriter().u16(id).bytes());
 }
 
+Bytes IdPairKey(uint16_t first, uint16_t second) {
+    return element(ByteWriter().u16(first).u16(second).bytes());
+}
+
+Bytes IdTripleKey(uint16_t first, uint16_t second, uint16_t third) {
+    return element(ByteWriter().u16(first).u16(second).u16(third).bytes());
+}
+
 Bytes MakeLongKey(uint32_t number) {
     return element(ByteWriter().u32(number).bytes());
 }

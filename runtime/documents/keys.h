@@ -61,6 +61,8 @@ inline const Bytes RootMarkerKey("\2\xFF\xFE", 3);
 
 // Elements that hold numbers, most significant byte first.
 Bytes IdKey(uint16_t id);
+Bytes IdPairKey(uint16_t first, uint16_t second);
+Bytes IdTripleKey(uint16_t first, uint16_t second, uint16_t third);
 Bytes MakeLongKey(uint32_t number);
 // The number in an element of 1 to 6 bytes.
 double NumberKeyToReal(std::string_view element);

@@ -57,6 +57,7 @@ TEST(Keys, Numbers) {
     EXPECT_EQ(MakeLongKey(1000), Bytes("\4\0\0\3\xE8", 5));
     EXPECT_EQ(NumberKeyToReal(MakeLongKey(1000)), 1000);
     EXPECT_EQ(NumberKeyToReal(Bytes("\6\xFF\xFF\xFF\xFF\xFF\xFF")), 281474976710655.0);
+    EXPECT_EQ(IdTripleKey(1, 2, 0x304), Bytes("\6\0\1\0\2\3\4", 7));
 }
 
 } // namespace

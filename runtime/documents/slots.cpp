@@ -12,24 +12,20 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Ticks = std::chrono::duration<int64_t, std::ratio<1, 60>>;
 
-void idleTick() {
-    static Clock::time_point last;
-    const Clock::time_point now = Clock::now();
-    if (now - last <= Ticks(5)) return;
-    last = now;
-    if (databaseServices().idle) databaseServices().idle();
+void report(const FileSlot &slot, int16_t error) {
+    const auto &reportFailure = databaseServices().reportFileFailure;
+    if (reportFailure) reportFailure(DBGetFilePtr(slot), error);
 }
 
 // Every operation passes here. What the engine could not do is told apart from what it did not find. Damage
 // is reported, for some callers take what they get for all that there is.
 template <class Work> Found tried(const FileSlot &slot, Work work) {
-    idleTick();
+    DBIdleTick();
     const uint32_t failures = engine::failures();
     if (work()) return Found(true);
     if (engine::failures() == failures) return Found(false);
     const int16_t error = engine::lastError();
-    const auto &report = databaseServices().reportFileFailure;
-    if (report && error == engine::kDamaged) report(DBGetFilePtr(slot), error);
+    if (error == engine::kDamaged) report(slot, error);
     return Found::failure(error);
 }
 
@@ -66,12 +62,21 @@ bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly) {
     return engine::open(path, readOnly, slot.cursor) == engine::kOk;
 }
 
+void DBCloseFile(FileSlot &slot) {
+    if (engine::flush(slot.cursor) != engine::kOk) report(slot, EngineError());
+    slot = FileSlot();
+}
+
 bool DBCompress(FileSlot &slot) {
     return engine::compress(slot.cursor) == engine::kOk;
 }
 
 bool DBVerify(FileSlot &slot, const engine::Progress &progress) {
     return engine::verify(slot.cursor, progress) == engine::kOk;
+}
+
+uint32_t DBGetFileIdentity(const FileSlot &slot) {
+    return slot.cursor.identity();
 }
 
 std::string DBGetFilePtr(const FileSlot &slot) {
@@ -137,6 +142,10 @@ Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum) {
     return tried(slot, [&] { return slot.cursor.next(key, &datum); });
 }
 
+Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum) {
+    return tried(slot, [&] { return slot.cursor.prev(key, &datum); });
+}
+
 Found DBNext(FileSlot &slot, Bytes &key, Text &datum) {
     Datum found;
     const Found answer = DBNextAt(slot, key, found);
@@ -146,7 +155,7 @@ Found DBNext(FileSlot &slot, Bytes &key, Text &datum) {
 
 Found DBPrev(FileSlot &slot, Bytes &key, Text &datum) {
     Datum found;
-    const Found answer = tried(slot, [&] { return slot.cursor.prev(key, &found); });
+    const Found answer = DBPrevAt(slot, key, found);
     if (answer) datum = std::move(found.bytes);
     return answer;
 }
@@ -186,6 +195,13 @@ Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
     return tried(slot, [&] { return slot.cursor.find(key, target.cursor); });
 }
 
+Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
+    const FileSlot source = slot; // which may be the target
+    const Found found = DBFindPtr(slot, key, target);
+    if (!found) report(source, found.failed() ? found.error() : int16_t(engine::kDamaged));
+    return found;
+}
+
 Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
     return tried(slot, [&] { return slot.cursor.make(key, target.cursor); });
 }
@@ -197,6 +213,10 @@ Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target) {
 
 Found DBSetPtr(FileSlot &slot, FileSlot &target) {
     return tried(slot, [&] { return slot.cursor.enter(target.cursor); });
+}
+
+bool DBEqPtr(const FileSlot &a, const FileSlot &b) {
+    return a.cursor == b.cursor;
 }
 
 // Serial keys ----------------------------------------------------------------------------------------------
@@ -241,11 +261,43 @@ Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key) {
     return found.failed() ? found : Found(true);
 }
 
+Found DBMakeCopyChecked(FileSlot &source, FileSlot &target, std::string_view key) {
+    const Found copied = DBCopyRange(source, target, key);
+    if (!copied) report(target, copied.error());
+    return copied;
+}
+
+Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey) {
+    FileSlot from, to;
+    const Found found = DBFindPtr(source, key, from);
+    if (found.failed()) return found;
+    if (found && DBFindPtr(target, targetKey, to) && DBEqPtr(from, to)) return Found(true);
+    DBTransaction transaction(target);
+    Found answer = DBPutPtr(target, targetKey, to);
+    Bytes one;
+    while (answer && found) {
+        const Found next = DBNextKey(from, one);
+        if (next.failed()) return next;
+        if (!next) break;
+        answer = DBPutKey(to, one);
+    }
+    if (!answer) return answer;
+    return transaction.commit() ? Found(true) : Found::failure(EngineError());
+}
+
 Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress) {
     return copied(engine::copy(source.cursor, {}, target.cursor, {}, false, progress));
 }
 
 // Idle time ------------------------------------------------------------------------------------------------
+
+void DBIdleTick() {
+    static Clock::time_point last;
+    const Clock::time_point now = Clock::now();
+    if (now - last <= Ticks(5)) return;
+    last = now;
+    if (databaseServices().idle) databaseServices().idle();
+}
 
 namespace {
 

@@ -64,9 +64,11 @@ bool DBCreateFile(FileSlot &slot, const std::string &path, const std::string &ve
 // A file for this program alone: it has no name there, and is gone with its last slot.
 bool DBCreateTemporary(FileSlot &slot, const std::string &folder);
 bool DBOpenFile(FileSlot &slot, const std::string &path, bool readOnly);
+void DBCloseFile(FileSlot &slot); // with its last slot; reports what could not be written
 bool DBCompress(FileSlot &slot);
 bool DBVerify(FileSlot &slot, const engine::Progress &progress = {});
-std::string DBGetFilePtr(const FileSlot &slot); // the path, for messages
+uint32_t DBGetFileIdentity(const FileSlot &slot); // equal for slots on one file; 0 without one
+std::string DBGetFilePtr(const FileSlot &slot);   // the path, for messages
 int16_t EngineError(); // the last failure; 0 after a file was created, opened, compressed or verified
 
 // Data. DBGet answers texts: one of more than 255 characters is a failure. DBGetAt gets any datum, DBBigGet
@@ -88,6 +90,7 @@ void DBSeekFirst(FileSlot &slot); // before the first record, behind the serial 
 Found DBNext(FileSlot &slot, Bytes &key, Text &datum);
 Found DBPrev(FileSlot &slot, Bytes &key, Text &datum);
 Found DBNextAt(FileSlot &slot, Bytes &key, Datum &datum);
+Found DBPrevAt(FileSlot &slot, Bytes &key, Datum &datum);
 Found DBNextKey(FileSlot &slot, Bytes &key);
 Found DBPrevKey(FileSlot &slot, Bytes &key);
 std::vector<Bytes> DBKeysBelow(FileSlot &slot,
@@ -100,10 +103,12 @@ Found DBColumns(const FileSlot &slot, const std::vector<Bytes> &keys, const engi
 Found DBPutMany(FileSlot &slot, std::vector<engine::KeyedDatum> records); // as engine::Cursor::putMany()
 
 // Sub-trees. `target` comes to stand in front of the first record below the key; else it stays where it is.
-Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target);
-Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target); // an empty one in place of the old
+Found DBGetPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // one that must be there: reports
+Found DBFindPtr(FileSlot &slot, std::string_view key, FileSlot &target); // one that may be absent
+Found DBPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);  // an empty one in place of the old
 Found DBFindOrPutPtr(FileSlot &slot, std::string_view key, FileSlot &target);
-Found DBSetPtr(FileSlot &slot, FileSlot &target); // below the slot's own place
+Found DBSetPtr(FileSlot &slot, FileSlot &target);   // below the slot's own place
+bool DBEqPtr(const FileSlot &a, const FileSlot &b); // the same sub-tree and place
 
 // The next serial key of the slot's sub-tree.
 Found DBNewSerialKey(FileSlot &slot, Bytes &key);
@@ -113,6 +118,10 @@ bool DBIncSerialNumber(Bytes &key); // the key behind this one; [1] behind the e
 Found DBCopyRange(FileSlot &source, FileSlot &target, std::string_view key);
 Found DBMakeCopy(FileSlot &source, std::string_view key, FileSlot &target, std::string_view targetKey,
                  bool replace);
+Found DBMakeCopyChecked(FileSlot &source, FileSlot &target,
+                        std::string_view key); // DBCopyRange with a report
+// The keys of a list without their data. An empty key stands for the slot's own sub-tree.
+Found DBCopySubtree(FileSlot &source, FileSlot &target, std::string_view key, std::string_view targetKey);
 // The whole sub-tree, laid over the target's. False when it failed or was stopped.
 Found DBCopyNode(FileSlot &source, FileSlot &target, const engine::Progress &progress = {});
 
@@ -125,6 +134,7 @@ struct DatabaseServices {
 };
 DatabaseServices &databaseServices();
 
+void DBIdleTick();     // every keyed operation begins with it
 void DBIdleFlush();    // to be called whenever there is time; reports a failure
 bool DBFlushBuffers(); // everything written is on the disk then; reports a failure
 

@@ -96,13 +96,22 @@ TEST(Slots, CopiesMirrorTheirSource) {
     DBDelete(file.slot, Key({5}));
     EXPECT_TRUE(DBCopyRange(file.slot, other, Key({5})));
     EXPECT_FALSE(DBKeyExists(other, Key({5})));
+
+    DBPut(file.slot, Key({7, 3}), "data");
+    EXPECT_TRUE(DBCopySubtree(file.slot, other, Key({7}), Key({8})));
+    EXPECT_TRUE(DBGet(other, Key({8, 3}), text));
+    EXPECT_EQ(text, "");
+    // Onto itself: the list must survive.
+    EXPECT_TRUE(DBCopySubtree(file.slot, file.slot, Key({7}), Key({7})));
+    EXPECT_TRUE(DBGet(file.slot, Key({7, 3}), text));
+    EXPECT_EQ(text, "data");
 }
 
 TEST(Slots, WhatCannotBeReadIsNotTakenForAbsent) {
     SlotTestFile file;
     for (int i = 0; i < 2000; ++i)
         DBPut(file.slot, Key({5, i / 250 + 1, i % 250 + 1}), Text(100, 'x'));
-    file.slot = FileSlot();
+    DBCloseFile(file.slot);
     // What stays is the head, the schema and the top of the tree.
     std::fstream damage(file.path(), std::ios::in | std::ios::out | std::ios::binary);
     damage.seekp(4 * 4096) << std::string(40 * 4096, '\0');
@@ -115,6 +124,7 @@ TEST(Slots, WhatCannotBeReadIsNotTakenForAbsent) {
     Text text;
     EXPECT_EQ(DBGet(file.slot, Key({5, 3, 1}), text).error(), engine::kDamaged);
     EXPECT_EQ(DBCopyRange(file.slot, other, Key({5})).error(), engine::kDamaged);
+    EXPECT_FALSE(DBCopySubtree(file.slot, other, Key({5}), Key({5})));
     EXPECT_TRUE(DBGet(other, Key({5, 1}), text));
     EXPECT_EQ(text, "kept");
 
@@ -148,13 +158,28 @@ TEST(Slots, FilesTellWhyTheyDoNotOpen) {
     EXPECT_EQ(EngineError(), engine::kMissing);
 
     DBPut(file.slot, Key({2}), "kept");
-    file.slot = FileSlot();
+    DBCloseFile(file.slot);
     ASSERT_TRUE(DBOpenFile(second, file.path(), true));
     EXPECT_TRUE(second.readOnly());
     EXPECT_FALSE(DBPut(second, Key({2}), "x"));
     EXPECT_EQ(EngineError(), engine::kWriteProtected);
+
+    std::string told;
+    int16_t why = 0;
     ASSERT_TRUE(DBOpenFile(second, file.path(), true));
     EXPECT_EQ(EngineError(), engine::kOk);
+    EXPECT_FALSE(DBPut(second, Key({2}), "x"));
+    databaseServices().reportFileFailure = [&](const std::string &path, int16_t error) {
+        told = path;
+        why = error;
+    };
+    FileSlot target;
+    EXPECT_FALSE(DBFindPtr(second, Key({9}), target));
+    EXPECT_EQ(told, "");
+    EXPECT_FALSE(DBGetPtr(second, Key({9}), target));
+    EXPECT_EQ(told, file.path());
+    EXPECT_EQ(why, engine::kDamaged) << "not that of the call before";
+    databaseServices() = {};
 }
 
 TEST(Slots, AFullDiskIsToldOnce) {

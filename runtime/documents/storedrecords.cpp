@@ -414,7 +414,7 @@ template <> bool fromStored(std::string_view stored, ParaRuns &runs) {
 
 namespace {
 
-const Bytes SettingsKey = Key({3}), PrinterKey = Key({2});
+const Bytes SettingsKey = Key({3}), OlderRecordKey = Key({1}), PrinterKey = Key({2});
 
 // The printer's part keeps its rectangle as memory has it: low bytes first; left, top, right, bottom.
 template <class C> void printerPart(C &c, PageSetup &r) {
@@ -435,6 +435,7 @@ Found DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup) {
     const Bytes prefix(key);
     const Found found = DBGetRecord(slot, prefix + SettingsKey, read.settings);
     if (!found) return found;
+    DBBigGet(slot, prefix + OlderRecordKey, read.olderRecord);
     Bytes printer;
     if (DBBigGet(slot, prefix + PrinterKey, printer)) {
         Reader in(printer);
@@ -446,11 +447,12 @@ Found DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup) {
     return found;
 }
 
-Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup) {
+Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts) {
     const Bytes prefix(key);
     DBTransaction transaction(slot);
     Found good = DBPutRecord(slot, prefix + SettingsKey, setup.settings);
-    if (good) {
+    if (good && parts & 1) good = DBBigPut(slot, prefix + OlderRecordKey, setup.olderRecord);
+    if (good && parts & 2) {
         PageSetup copy = setup;
         Writer out;
         printerPart(out, copy);

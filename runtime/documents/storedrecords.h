@@ -277,6 +277,7 @@ struct PrintSettings {           // 24 bytes
 
 struct PageSetup {
     PrintSettings settings;
+    Bytes olderRecord; // of the previous file format
     // Printer part
     uint8_t printerFlags = 0;
     Rect16 printable{0, 0, 540, 720};
@@ -336,9 +337,9 @@ template <class Record> Found DBPutRecord(FileSlot &slot, std::string_view key, 
     return stored.size() > engine::kMaxDatum ? DBBigPut(slot, key, stored) : DBPut(slot, key, stored);
 }
 
-// The page setup has two keys below its own, and a third one in older files, which stays as it is.
+// The page setup has three keys below its own. `parts`: 1 the older record, 2 the printer's part.
 Found DBGetPageSetup(FileSlot &slot, std::string_view key, PageSetup &setup);
-Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup);
+Found DBPutPageSetup(FileSlot &slot, std::string_view key, const PageSetup &setup, int parts = 2);
 
 // Values that are a single number.
 Found DBGetLongValue(FileSlot &slot, std::string_view key, uint32_t &value);

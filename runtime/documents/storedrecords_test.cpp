@@ -109,11 +109,15 @@ TEST(Records, SurviveTheFile) {
     setup.settings.scale = 80;
     setup.printable = {0, 0, 500, 700};
     setup.device = Bytes(2000, 'd');
+    setup.olderRecord = Bytes(122, 'o');
+    ASSERT_TRUE(DBPutPageSetup(file.slot, Key({2, 2}), setup, 3));
+    setup.olderRecord.clear();
     ASSERT_TRUE(DBPutPageSetup(file.slot, Key({2, 2}), setup));
     ASSERT_TRUE(DBGetPageSetup(file.slot, Key({2, 2}), read));
     EXPECT_EQ(read.settings.scale, 80);
     EXPECT_EQ(read.printable, setup.printable);
     EXPECT_EQ(read.device, setup.device);
+    EXPECT_EQ(read.olderRecord, Bytes(122, 'o')) << "written only when asked";
 
     uint32_t number = 0;
     uint16_t word = 0;
