@@ -545,7 +545,7 @@ TEST(Relationships, AFileWithAnotherNameIsUsedOnlyWhenThePersonMeansIt) {
         std::string used;
     } cases[] = {{{"Clienti.TB3", "Nuove.TB3"}, {1, 2}, "Nuove.TB3"},
                  {{"Clienti.TB3", ""}, {1}, ""},
-                 {{"altrove/RIGHE.TB3"}, {}, "altrove/RIGHE.TB3"}};
+                 {{"altrove/RIGHE.TB"}, {}, "altrove/RIGHE.TB"}};
     for (const bool readOnly : {true, false}) {
         for (const auto &each : cases) {
             QTemporaryDir folder;
@@ -553,7 +553,7 @@ TEST(Relationships, AFileWithAnotherNameIsUsedOnlyWhenThePersonMeansIt) {
             fs::create_directory(root / "altrove");
             const std::string path = root / "Fatture.TB3";
             relate(**createDocument(path), **createDocument(root / "Righe.TB3"), "Righe");
-            for (const char *other : {"Clienti.TB3", "Nuove.TB3", "altrove/RIGHE.TB3"})
+            for (const char *other : {"Clienti.TB3", "Nuove.TB3", "altrove/RIGHE.TB"})
                 createDocument(root / other);
             closeAll();
             fs::remove(root / "Righe.TB3");

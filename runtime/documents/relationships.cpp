@@ -69,6 +69,11 @@ Item itemOf(const Relationship &relationship) {
     return item;
 }
 
+// As windows and people call a file: before its conversion it had another extension.
+Text titleOf(const Text &fileName) {
+    return fileName.substr(0, fileName.rfind('.'));
+}
+
 // The file was not found, or does not open: the user may show where it is, and it is known from then on. One
 // with another name is easily the wrong one, and then its records are changed, or deleted with their master.
 Answer<Document *> askForFile(Document &document, const Bytes &reference, const Text &name, Failure failure) {
@@ -81,7 +86,9 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
         const std::string path = questions().openFile(title, resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return {};
         const Text shown = toText(QFileInfo(QString::fromStdString(path)).fileName());
-        if (!EqualString(shown, name) && questions().choose(OtherName, {shown, name}) != Use) continue;
+        if (!EqualString(titleOf(shown), titleOf(name)) &&
+            questions().choose(OtherName, {shown, name}) != Use)
+            continue;
         if (documentById(id) != &document) return {};
         const Answer<Document *> file = openDocument(path, {.origin = &document});
         if (file.failed() && file.failure().code != Fail::Stopped) questions().report(file.failure());
@@ -98,8 +105,7 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
 }
 
 Text titleOfReference(Document &document, const Bytes &reference) {
-    const Text name = fileReferenceName(document, reference);
-    return name.substr(0, name.rfind('.'));
+    return titleOf(fileReferenceName(document, reference));
 }
 
 // `missing`: why, before anybody was asked.
