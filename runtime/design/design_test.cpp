@@ -8,7 +8,6 @@
 #include "runtime/documents/references.h"
 #include "runtime/documents/rights.h"
 #include "runtime/documents/scripts.h"
-#include "runtime/documents/test_document.h"
 #include "runtime/layouts/newfields.h"
 #include "runtime/pages/output.h"
 #include "runtime/pages/setup.h"
@@ -854,7 +853,7 @@ TEST(Design, ACopyOfAFieldIsHiddenFromWhomTheFieldIs) {
     Document &document = designer.document();
     const std::vector<Bytes> fields = fieldsInOrder(document);
     ASSERT_EQ(fields.size(), 3u);
-    ASSERT_TRUE(takeRightsOf(document, "banco"));
+    ASSERT_FALSE(ApplyPassword(document, "banco"));
     for (const Bytes &field : fields) {
         FieldDefinition definition;
         GetFieldDefinition(document, field, definition);

@@ -4,7 +4,6 @@
 #include "runtime/design/partdialogs.h"
 #include "runtime/design/selectedobjects.h"
 #include "runtime/documents/rights.h"
-#include "runtime/documents/test_document.h"
 #include "runtime/scripts/scripts.h"
 #include "runtime/spelling/spelling.h"
 #include "runtime/windows/texttarget.h"
@@ -1381,11 +1380,11 @@ TEST(LayoutRights, WhatMayNotBeDrawnStaysAsItIs) {
         designer.key(Qt::Key_Delete);
         EXPECT_EQ(loadLayout(document, names[i].key)->objects.size(), left[i]) << i;
     }
-    ASSERT_TRUE(takeRightsOf(document, "capo"));
+    ASSERT_FALSE(ApplyPassword(document, "capo"));
     ASSERT_TRUE(designer.window().goToLayout(names[1].key));
     designer.choose(Do::DuplicateLayout.menu, Do::DuplicateLayout.item);
     ASSERT_EQ(layoutNames(document).size(), 4u);
-    ASSERT_TRUE(takeRightsOf(document, "banco"));
+    ASSERT_FALSE(ApplyPassword(document, "banco"));
     EXPECT_EQ(layoutAccess(document, layoutNames(document)[3].key), ReadOnlyAccess) << "a copy opens nothing";
 }
 

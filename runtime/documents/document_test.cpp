@@ -474,6 +474,7 @@ TEST(Relationships, AFileThatWasShownIsKnownAlsoWhenAColleagueSharesIt) {
             DBOpenFile(shared.slot, file, true);
             return shared;
         }
+        Answer<File> openAgain(Document &, const Text &) override { return {}; }
         std::string hostedAs(const std::string &) override { return "tb3://a:1/Righe.TB3"; }
         std::string findBeside(const Document &, const std::vector<Text> &) override { return {}; }
         Failure waitForOthers(Document &) override { return {}; }
@@ -601,7 +602,8 @@ TEST_F(Rights, AFileAsksForItsPasswordAndGivesItsPrivileges) {
     EXPECT_EQ(answers.asked, (std::vector<int>{523, 3306, 523}));
     EXPECT_EQ(document->privileges(), AllPrivileges);
 
-    ASSERT_TRUE(takeRightsOf(*document, "ospite"));
+    EXPECT_EQ(ApplyPassword(*document, "nessuno").code, 3306);
+    EXPECT_FALSE(ApplyPassword(*document, "ospite"));
     EXPECT_TRUE(document->may(PrivilegeExport));
     EXPECT_FALSE(document->may(PrivilegePrint));
     EXPECT_EQ(changePassword(*document, "capo", "nuova").code, 3851); // not this user's
@@ -692,7 +694,7 @@ TEST_F(Rights, WhoCameInWithoutAPasswordGivesNobodyOne) {
         ASSERT_FALSE(action.commit());
     }
     for (const char *password : {"", "capo"}) {
-        ASSERT_TRUE(takeRightsOf(*file, password));
+        ASSERT_FALSE(ApplyPassword(*file, password));
         const bool isOne = *password != 0;
         EXPECT_EQ(hasPassword(*file), isOne);
         EXPECT_EQ(changePassword(*file, password, "nuova").code, isOne ? 0 : 3851) << password;

@@ -5,6 +5,8 @@
 
 #include "runtime/documents/fields.h"
 #include "runtime/documents/passwords.h"
+#include "runtime/documents/questions.h"
+#include "runtime/documents/sharedfiles.h"
 
 #include <algorithm>
 
@@ -87,6 +89,28 @@ Failure setDefaultPassword(Document &document, const Bytes &key) {
     const bool done = key.empty() ? !DBDelete(file, at::DefaultPassword).failed()
                                   : bool(DBPut(file, at::DefaultPassword, key));
     return done ? finish(document, file) : engineFailure(document.title());
+}
+
+Failure ApplyPassword(Document &document, const Text &password) {
+    if (DocumentData &data = OpenFiles::data(document); data.onHost) {
+        const Answer<SharedFiles::File> file = sharedFiles() ? sharedFiles()->openAgain(document, password)
+                                                             : Answer<SharedFiles::File>(Fail::WrongPassword);
+        if (!file) return file.failure();
+        data.privileges = file->privileges;
+        data.password = file->password;
+        data.passwordKey = file->passwordKey;
+        applyFieldRules(document);
+        return {};
+    }
+    FileSlot file = document.read();
+    const std::vector<StoredPassword> all = storedPasswords(file);
+    if (all.empty()) return {};
+    const StoredPassword *found = findPassword(all, password);
+    if (!found) return Fail::WrongPassword;
+    if (!(found->privileges & (PrivilegeOpen | PrivilegeFullAccess))) return Fail::PasswordNotEnough;
+    takeRights(OpenFiles::data(document), *found, password);
+    applyFieldRules(document);
+    return {};
 }
 
 bool hasPassword(Document &document) {

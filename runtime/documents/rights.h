@@ -39,6 +39,9 @@ Text groupNames(Document &document); // by lines
 // no full access and comes with another password than the last one begins in `lists` with all records,
 // unsorted and from the first one.
 Failure withdrawView(Document &document, FileSlot lists);
+// Takes the rights of another password, without a question; 3306: there is none such, 3307: it may not open
+// the file.
+Failure ApplyPassword(Document &document, const Text &password);
 // Whether the current user has rights by a password, be it that with which the file opens by itself. Who came
 // in without one has none to change: all others come in that way too.
 bool hasPassword(Document &document);

@@ -26,6 +26,8 @@ public:
         Bytes passwordKey;
     };
     virtual Answer<File> open(const std::string &path, const OpenOptions &options) = 0;
+    // With the rights of another password; the file stays the same one.
+    virtual Answer<File> openAgain(Document &document, const Text &password) = 0;
     // Where a file is shared that another program has open; empty: nowhere.
     virtual std::string hostedAs(const std::string &path) = 0;
     // The first of these names that the document's host shares; empty: none.

@@ -1,7 +1,7 @@
 // A new solution file, open, in a folder of its own, for one test.
 #pragma once
 
-#include "runtime/documents/passwords.h"
+#include "runtime/documents/document.h"
 
 #include <QTemporaryDir>
 #include <stdexcept>
@@ -31,16 +31,5 @@ struct TestDocument {
     Document *document;
     int id = document ? document->id() : 0;
 };
-
-// The rights that another password gives, without opening the file anew. False: there is none such.
-inline bool takeRightsOf(Document &document, const Text &password) {
-    FileSlot file = document.read();
-    const std::vector<StoredPassword> all = storedPasswords(file);
-    const StoredPassword *found = findPassword(all, password);
-    if (!found) return false;
-    takeRights(OpenFiles::data(document), *found, password);
-    applyFieldRules(document);
-    return true;
-}
 
 } // namespace documents

@@ -152,6 +152,26 @@ Answer<SharedFiles::File> Link::open(const std::string &path, const Text &name, 
     return file;
 }
 
+Answer<SharedFiles::File> Link::openAgain(Document &document, const Text &password) {
+    const auto former =
+        std::ranges::find(m_files, document.path(), [](const auto &file) { return file.second.path; });
+    if (former == m_files.end()) return Failure(HostLost, {}, document.title());
+    SharedFiles::File file;
+    const Text name = toText(QString::fromStdString(document.path().substr(document.path().rfind('/') + 1)));
+    const Answer<uint32_t> number =
+        logIn(name, {.password = password, .askPassword = true}, file, former->second.use.host);
+    if (!number) return number.failure();
+    Copy copy = former->second;
+    close(document.path());
+    copy.locks.clear();
+    Copy &again = m_files[*number] = std::move(copy);
+    engine::keepChanges(again.slot.cursor, false);
+    const Failure failure = fill(*number, again);
+    engine::keepChanges(again.slot.cursor, true);
+    if (failure) return failure;
+    return file;
+}
+
 // What others change meanwhile comes between the parts.
 Failure Link::fill(uint32_t file, Copy &copy) {
     constexpr int Title = 528;

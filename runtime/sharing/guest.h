@@ -22,6 +22,7 @@ public:
     Answer<std::vector<Text>> listFiles();
     const Text &hostUser() const { return m_hostUser; } // once it has listed files
     Answer<SharedFiles::File> open(const std::string &path, const Text &name, const OpenOptions &options);
+    Answer<SharedFiles::File> openAgain(Document &document, const Text &password);
     void opened(Document &document);
     void close(const std::string &path);
 

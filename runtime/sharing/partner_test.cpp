@@ -94,6 +94,7 @@ Text follow(User &user, const Answers &answers, const QStringList &words) {
     if (what == "remove") return told(user.remove(number));
     if (what == "enter") return told(user.enter(number));
     if (what == "leave") return told(user.leave());
+    if (what == "password") return told(user.usePassword(words.value(1).toStdString()));
     if (what == "all") {
         const Text wanted = second;
         soon([&] { return user.all() == wanted; }, 1000);

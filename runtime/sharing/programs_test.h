@@ -95,6 +95,7 @@ public:
         if (Failure failure = endEdit(m_cursor)) return failure;
         return action.commit();
     }
+    Failure usePassword(const Text &password) { return documents::ApplyPassword(m_document, password); }
     Failure type(const Text &field, const Text &text) {
         Action action;
         if (Failure failure = setValue(m_cursor, key(field), value(text))) return failure;

@@ -64,6 +64,11 @@ public:
         if (!link) return link.failure();
         return (*link)->open(path, toText(QString::fromStdString(place.substr(slash + 1))), options);
     }
+    Answer<File> openAgain(Document &document, const Text &password) override {
+        for (const auto &link : m_links)
+            if (link->has(document)) return link->openAgain(document, password);
+        return Failure(HostLost, {}, document.title());
+    }
 
     std::string hostedAs(const std::string &path) override {
         Bytes record;

@@ -224,13 +224,13 @@ TEST(Sharing, TheHostHoldsGuestsToTheirPasswords) {
     EXPECT_EQ(writes("renew penna capo"), "3851"); // it is another one's
     Other("Prova.TB3", "Anna", "scrive", "failure 1Prova");
     Other("Prova.TB3", "Anna", "penna");
-    Other reads("Prova.TB3", "Bruno", "legge"), chief("Prova.TB3", "Carla", "capo");
-    EXPECT_EQ(reads("force 1 Numero 9"), "200Prova");
+    EXPECT_EQ(writes("password legge"), "0");
+    EXPECT_EQ(writes("force 1 Numero 9"), "200Prova");
     EXPECT_EQ(shared.user.get(1, "Fisso"), "fermo");
-    EXPECT_EQ(chief("get 1 Segreto nascosto"), "nascosto");
-    EXPECT_EQ(chief("force 1 Segreto 9"), "0");
-    for (Other *each : {&writes, &reads, &chief})
-        each->kill();
+    EXPECT_EQ(writes("password capo"), "0");
+    EXPECT_EQ(writes("get 1 Segreto nascosto"), "nascosto");
+    EXPECT_EQ(writes("force 1 Segreto 9"), "0");
+    writes.kill();
     EXPECT_TRUE(soon([&] { return sharing::guestsOf(*shared).empty(); }));
     shared.reopen({.password = "penna"}); // not damaged
 }

@@ -4,7 +4,6 @@
 
 #include "platform/profile/profile.h"
 #include "runtime/documents/rights.h"
-#include "runtime/documents/test_document.h"
 #include "runtime/shell/desktop.h"
 #include "runtime/shell/preferences.h"
 
@@ -417,7 +416,7 @@ TEST(Shell, AFileThatAScriptOpensComesToTheFrontOnItsLayout) {
                                                       {Qt::Key_4, "Listino, Prezzi"}};
     for (const auto &[script, shown] : cases) {
         Program program(PriceList);
-        ASSERT_TRUE(takeRightsOf(program.document(), "capo"));
+        ASSERT_FALSE(ApplyPassword(program.document(), "capo"));
         program.key(script, Qt::ControlModifier);
         ASSERT_TRUE(QTest::qWaitFor([] { return scripts::state() == scripts::State::Idle; }, 20'000));
         EXPECT_EQ(toQString(program.document().title() + ", " + program.window().layout().name), shown);
@@ -865,7 +864,7 @@ TEST(Shell, APasswordIsChangedByWhoKnowsIt) {
         ASSERT_TRUE(addPassword(program.document(), "uno", AllPrivileges));
         ASSERT_FALSE(action.commit());
     }
-    ASSERT_TRUE(takeRightsOf(program.document(), "uno"));
+    ASSERT_FALSE(ApplyPassword(program.document(), "uno"));
     const auto fill = [](const char *old, const char *first, const char *second) {
         return [=] {
             const char *const texts[] = {old, first, second};
@@ -882,8 +881,8 @@ TEST(Shell, APasswordIsChangedByWhoKnowsIt) {
             {fill("due", "tre", "tre"), ok, fill("uno", "tre", "quattro"), ok, fill("uno", "tre", "tre")});
         program.choose(2, 1);
     }
-    EXPECT_FALSE(takeRightsOf(program.document(), "uno"));
-    EXPECT_TRUE(takeRightsOf(program.document(), "tre"));
+    EXPECT_TRUE(ApplyPassword(program.document(), "uno")) << "a failure";
+    EXPECT_FALSE(ApplyPassword(program.document(), "tre"));
 }
 
 TEST(Shell, APasswordLimitsWhatALayoutLetsDo) {
