@@ -359,9 +359,9 @@ Answer<Found> Search::run(const Request &request) {
         if (!some) return some;
         found = found ? both(*found, *some) : *some;
     }
+    if (!found && !waiting.empty()) found = recordsByKey(m_document);
     for (const auto &[field, type, criterion] : waiting) {
-        Answer<Found> some =
-            scan(m_document, field, type, criterion, found ? *found : recordsByKey(m_document));
+        Answer<Found> some = scan(m_document, field, type, criterion, *found);
         if (!some) return some;
         found = std::move(*some);
     }
