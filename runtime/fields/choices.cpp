@@ -9,6 +9,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QRegularExpression>
 #include <algorithm>
 #include <cctype>
 
@@ -287,6 +288,20 @@ void loadChoices() {
     for (Choice &choice : e.choices)
         if (choice.kind == Choice::Value)
             choice.value = asTyped({TextType, {choice.value, {}, {}}, 0, &document}).text;
+}
+
+bool ActiveEdit::replacesValue(const Text &inserted) {
+    static const QRegularExpression severalNumbers("\\d\\D+\\d");
+    const Edit &e = edit();
+    const QString text = toQString(inserted);
+    if (e.definition.dataType == DateType || e.definition.dataType == TimeType)
+        return !e.host->findMode() && text.contains(severalNumbers); // a search may be for a range
+    if ((text.size() == 1 && text[0].isDigit()) || !e.hasList() || e.hasLines()) return false;
+    const Answer<std::vector<Choice>> choices =
+        choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
+    return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {
+               return choice.kind == Choice::Value && IUMagIDString(choice.value, inserted) == 0;
+           });
 }
 
 QFont listFont() {

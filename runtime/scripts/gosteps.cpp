@@ -120,8 +120,8 @@ void selectFor(StepCall &call) {
         all |= text->QTEGetText().find('\r') == Text::npos;
         break;
     case Step::InsertText:
-        // A keypad's digits follow each other, in a date or a time where a person has gone there.
-        if (!isText && (object.dataType == NumberType || !ActiveEdit::isEnteredByStep())) return;
+        if (ActiveEdit::replacesValue(call.step.parameters)) return text->QTESetSelect(0, EndOfText);
+        if (all) return; // a keypad's keys follow each other
         break;
     case Step::InsertFromIndex:
     case Step::InsertFromLast:

@@ -1438,6 +1438,80 @@ record
     }
 }
 
+// A script has gone to the field, and the first key replaces the former value, as typing does.
+TEST(Typing, KeypadsTypeAndOnlyValuesOfTheListReplaceEachOther) {
+    Program program(R"(
+field Codice text
+field Giorno date
+field Ora time
+field Tavoli number
+value list Codici
+  Vaso
+  Piatto
+  1
+layout Scheda
+  body 300
+    field Codice 10 10 200 18 popup Codici
+    field Giorno 10 40 200 18
+    field Ora 10 70 200 18
+    field Tavoli 10 100 200 18 popup Codici
+    button "1" 300 10 80 18
+      insert text "1"
+    button "2" 300 40 80 18
+      insert text "2"
+    button "/" 300 70 80 18
+      insert text "/"
+    button "Vaso" 300 100 80 18
+      insert text "Vaso"
+    button "Piatto" 300 130 80 18
+      insert text "Piatto"
+    button "Due punti" 300 160 80 18
+      perform "Due punti"
+    button "Mattina" 300 190 80 18
+      perform Mattina
+    button "Due" 300 220 80 18
+      perform Due
+    button "Tre" 300 250 80 18
+      perform Tre
+script "Due punti"
+  insert text ":"
+script "Due"
+  insert text "2" in Giorno
+script "Tre"
+  insert text "3" in Codice
+script Mattina
+  go to field Ora
+  insert text "08:30"
+script Codice
+  go to field Codice
+script Giorno
+  go to field Giorno
+script Ora
+  go to field Ora
+script Tavoli
+  go to field Tavoli
+table Codice | Giorno | Ora | Tavoli
+  Piatto | 3/4/2026 | 7:15 | 5
+)");
+    const struct {
+        const char *field, *buttons, *text; // the buttons from the top
+    } cases[] = {{"Codice", "12", "12"},   {"Codice", "21", "21"},       {"Codice", "45", "Piatto"},
+                 {"Codice", "99", "33"},   {"Giorno", "83881", "2/221"}, {"Codice", "1234", "Vaso"},
+                 {"Codice", "133", "1//"}, {"Giorno", "12321", "12/21"}, {"Ora", "12621", "12:21"},
+                 {"Ora", "17", "08:30"},   {"Tavoli", "121", "121"}};
+    for (const auto &[field, buttons, text] : cases) {
+        SCOPED_TRACE(std::string(field) + ' ' + buttons);
+        ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), field)));
+        scripts::runToEnd();
+        for (const char *button = buttons; *button; ++button) {
+            program.clickAt({340, int16_t(30 * (*button - '0') - 11)});
+            scripts::runToEnd();
+        }
+        EXPECT_EQ(program.edited(), text);
+        ActiveEdit::revert();
+    }
+}
+
 // Nobody leaves the field first to pay what has just been typed there.
 TEST(Typing, ButtonsCalculateWithWhatIsBeingTyped) {
     Program program(R"(
