@@ -327,12 +327,15 @@ bool Engine::runToEnd() {
 
 // What the step before has left. False: the script does not go on now.
 bool Engine::heedError() {
-    lastError = std::exchange(errors.last, int16_t(0));
+    const int16_t left = std::exchange(errors.last, int16_t(0));
+    // The loop that begins again, and whatever else only marks a place, leaves that of the step before it.
+    const bool marksPlace = m_lastStep == Step::Loop || onlyStructures(m_lastStep);
+    if (left != 0 || !marksPlace) lastError = left;
     if (std::exchange(errors.ended, false)) {
         halt();
         return false;
     }
-    const int alert = alertAfter(lastError, std::exchange(m_hasFailed, false));
+    const int alert = alertAfter(left, std::exchange(m_hasFailed, false));
     if (alert != 0 && errors.mayStop && !m_capturesErrors) {
         constexpr int GoesOn = 1;
         showWork();

@@ -137,6 +137,14 @@ const StepCase Cases[] = {
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "5"},
+    // Loops end by the error of their last step, also behind a condition; one that finds none begins nothing.
+    {"go to row first\nloop\n  exit loop if Stato (UltimoErrore) <> 0 OR Conteggio (Righe::Articolo) > 5\n"
+     "  set Righe::Articolo = \"x\"\n  if Nome <> \"\"\n    go to row next\n  else\n    beep\n"
+     "set Esito = Conteggio (Righe::Articolo)",
+     "2"},
+    {"capture errors on\nperform find Nome Zoe\nloop\n  exit loop if Stato (UltimoErrore) = 401 OR Esito = "
+     "\"x\"\n  set Esito = \"x\"\nset Esito = Esito & Stato (UltimoErrore)",
+     "0"},
     {"go to row first\nloop\n  exit loop if Vuoto (Righe::Articolo) OR Età > 40\n  set Età = Età + 1\n"
      "  go to row next\nset Esito = Età",
      "32"},
