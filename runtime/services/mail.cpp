@@ -130,13 +130,17 @@ Answer<int> handOver(const Mail &mail, const QByteArray &message, bool showFirst
 }
 
 Failure keep(const QByteArray &message) {
-    const QString name = QDateTime::currentDateTime().toString("yyyy-MM-dd HH.mm.ss.zzz") + ".eml";
-    const QString path = outbox() + '/' + name;
+    QDir().mkpath(outbox());
+    QFile file; // keeps its place: scripts, and other programs, send several in a millisecond
+    do {
+        const QString name = QDateTime::currentDateTime().toString("yyyy-MM-dd HH.mm.ss.zzz") + ".eml";
+        file.setFileName(outbox() + '/' + name);
+    } while (!file.open(QFile::NewOnly, QFile::ReadOwner | QFile::WriteOwner) && file.exists());
     // As a draft: mail programs take others for received ones.
-    if (!QDir().mkpath(outbox()) || !replaceFile(path, "X-Unsent: 1\n" + message))
-        return Failure(Fail::CannotCreateFile, {}, toText(name));
-    QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner);
-    return Failure(Fail::MailWaits, {}, toText(path));
+    if (file.isOpen() && replaceFile(file.fileName(), "X-Unsent: 1\n" + message))
+        return Failure(Fail::MailWaits, {}, toText(file.fileName()));
+    if (file.isOpen()) file.remove();
+    return Failure(Fail::CannotCreateFile, {}, toText(QFileInfo(file).fileName()));
 }
 
 } // namespace

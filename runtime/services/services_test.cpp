@@ -236,6 +236,28 @@ record
     QDir(outbox()).removeRecursively();
 }
 
+TEST_F(Services, KeepEachMailThatWaits) {
+    constexpr int Mails = 47;
+    Solution solution(
+        "field N global number\nlayout Scheda\n  body 100\nscript Tutti\n  capture errors on\n  loop\n"
+        "    set N = N + 1\n    send mail to \"a@b.it\" subject by N without dialog\n"
+        "    exit loop if N = 47\nrecord\n");
+    addServiceSteps();
+    QFile::remove(others.file("sendmail"));
+    QDir(outbox()).removeRecursively();
+    solution.run("Tutti");
+    const QStringList waiting = QDir(outbox()).entryList({"*.eml"}, QDir::Files, QDir::Name);
+    ASSERT_EQ(waiting.size(), Mails);
+    for (int i = 0; i < Mails; ++i) {
+        QFile mail(outbox() + '/' + waiting[i]);
+        ASSERT_TRUE(mail.open(QFile::ReadOnly));
+        EXPECT_FALSE(mail.permissions() & (QFile::ReadGroup | QFile::ReadOther));
+        EXPECT_TRUE(mail.readAll().contains("Subject: " + QByteArray::number(i + 1) + '\n'))
+            << "in their order";
+    }
+    QDir(outbox()).removeRecursively();
+}
+
 // Some mail programs answer only when they are closed.
 TEST_F(Services, GoOnWhileThePersonWritesTheMail) {
     Solution solution("layout Scheda\n  body 100\nscript Mostra\n  send mail to \"a@b.it\"\n");
