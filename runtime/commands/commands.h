@@ -80,6 +80,11 @@ inline bool showsDialog(const CommandCall &call) {
 // For whoever chose records in vain: the former ones would be taken for those that were meant.
 Failure showNoRecords(Document &document);
 
+// Before all that is shown goes on pages: records that came or changed since they were sorted join their
+// groups, where the layout has some. The current one stays so, and where it cannot be done, so does the
+// order. Failed: the person has stopped it.
+Failure gatherGroups(DocumentWindow &window);
+
 CommandCall frontCall(); // for the window in front, as menus and keys make it
 
 // Fills the frame's menu bar and connects menus, keys and the windows' controls with the table.

@@ -254,6 +254,19 @@ Failure sortCommand(CommandCall &call) {
 
 } // namespace
 
+Failure gatherGroups(DocumentWindow &window) {
+    Document &document = window.document();
+    const Layout &layout = window.layout();
+    const bool hasGroups =
+        partOfKind(layout, LeadingSummary) >= 0 || partOfKind(layout, TrailingSummary) >= 0;
+    if (!hasGroups || sortState(document) != SortState::Changed) return {};
+    SortOrder order = sortOrder(document);
+    if (checkSortOrder(document, order)) return {}; // what is left of it would tear others apart
+    const Failure failure = sortRecords(document, order);
+    if (!failure) window.recordsChanged();
+    return failure.code == Fail::Stopped ? failure : Failure();
+}
+
 bool askSortOrder(Document &document, SortOrder &order) {
     SortOrder changed = order;
     if (SortDialog(document, changed, SortDialog::SetsOrder).run() != SortButton) return false;

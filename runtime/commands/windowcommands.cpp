@@ -15,6 +15,11 @@ template <WindowMode mode> Failure setMode(CommandCall &call) {
     return modeChanged(call.window->setMode(mode));
 }
 
+Failure showPages(CommandCall &call) {
+    const Failure failure = modeChanged(call.window->setMode(Preview));
+    return failure ? failure : gatherGroups(*call.window);
+}
+
 template <WindowMode mode> bool isMode(const CommandCall &call) {
     return call.window->mode() == mode;
 }
@@ -121,7 +126,7 @@ void addWindowCommands() {
     constexpr auto Shown = Needs::Window;
     static const CommandRow rows[] = {
         {Do::BrowseMode, Shown, Leave::Record, nullptr, setMode<windows::Browse>, isMode<windows::Browse>},
-        {Do::PreviewMode, Shown, Leave::Record, nullptr, setMode<Preview>, isMode<Preview>},
+        {Do::PreviewMode, Shown, Leave::Record, nullptr, showPages, isMode<Preview>},
         {Do::ViewAsForm, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<false>,
          isView<false>},
         {Do::ViewAsList, Shown | Needs::Browse | Needs::Find, Leave::Record, nullptr, view<true>,

@@ -63,6 +63,8 @@ Failure printNow(DocumentWindow &window, const Setup &setup, const Bytes &pdf, b
 
     pages::Options options = setup.options(window.layout());
     options.kind = pages::possibleKind(document, print.printKind);
+    if (options.kind == pages::FoundRecords)
+        if (const Failure failure = gatherGroups(window)) return failure;
     options.current = window.cursor();
     if (byPerson) options.current.goTo(window.recordOnPage()); // in preview a person means what is seen
     if (options.kind == pages::Nothing) return Fail::MayNotPrint;

@@ -196,6 +196,69 @@ TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
     expectPrinted(2, "no page");
 }
 
+// "Bonifico" stands there once. Nothing moves where the order does not show, or under a script that prints
+// record by record.
+TEST(Printing, BringsRecordsThatCameSinceTheSortToTheirGroups) {
+    const printers::TestQueue queue;
+    Program program(R"(
+field Modo text
+field Importo number
+field Totale summary total Importo
+layout Modi list
+  body 20
+    field Modo 10 1 100 18
+  trailing summary by Modo 20
+    field Totale 10 1 100 18
+layout Elenco list
+  body 20
+    field Modo 10 1 100 18
+table Modo | Importo
+  Bonifico | 1
+  Contanti | 2
+script Prepara
+  sort by Modo
+  go to record last
+  new record
+  set Modo = "Bonifico"
+  set Importo = 4
+  go to field
+script Anteprima
+  preview
+script Uno
+  print current record without dialog
+script Tutti
+  print found records without dialog
+script Elenco
+  go to layout Elenco
+  preview
+)");
+    pages::setUsualPrinter(queue.Name);
+    const struct {
+        const char *script;
+        int place; // of the new record, which stays the current one
+    } cases[] = {{"Uno", 3}, {"Elenco", 3}, {"Anteprima", 2}, {"Tutti", 2}};
+    for (const auto &[script, place] : cases) {
+        SCOPED_TRACE(script);
+        ASSERT_TRUE(program.window().goToLayout(layoutNames(program.document())[0].key));
+        run(program, "Prepara");
+        run(program, script);
+        EXPECT_EQ(program.window().cursor().number(), place);
+        EXPECT_EQ(program.value("Importo"), "4");
+        EXPECT_EQ(sortState(program.document()), place == 2 ? SortState::Sorted : SortState::Changed);
+        ASSERT_TRUE(program.window().setMode(windows::Browse));
+        Action action;
+        ASSERT_FALSE(deleteRecord(program.window().cursor()));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_TRUE(program.window().goToLayout(layoutNames(program.document())[0].key));
+    run(program, "Prepara");
+    Answers answers;
+    answers.stopAt = 0;
+    program.choose(Do::PreviewMode.menu, Do::PreviewMode.item);
+    EXPECT_EQ(program.window().mode(), Preview);
+    EXPECT_EQ(sortState(program.document()), SortState::Changed) << "nobody waited for the order";
+}
+
 TEST(Printing, FromOutsideClosesOnlyWhatWasNotOpen) {
     const printers::TestQueue queue;
     Program program(People);
