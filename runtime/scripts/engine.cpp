@@ -328,9 +328,8 @@ bool Engine::runToEnd() {
 // What the step before has left. False: the script does not go on now.
 bool Engine::heedError() {
     const int16_t left = std::exchange(errors.last, int16_t(0));
-    // The loop that begins again, and whatever else only marks a place, leaves that of the step before it.
-    const bool marksPlace = m_lastStep == Step::Loop || onlyStructures(m_lastStep);
-    if (left != 0 || !marksPlace) lastError = left;
+    // A loop that begins, or begins again, leaves that of the step before it: its first one may ask for it.
+    if (m_lastStep != Step::Loop && m_lastStep != Step::EndLoop) lastError = left;
     if (std::exchange(errors.ended, false)) {
         halt();
         return false;

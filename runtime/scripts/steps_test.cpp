@@ -137,11 +137,12 @@ const StepCase Cases[] = {
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "5"},
-    // Loops end by the error of their last step, also behind a condition; one that finds none begins nothing.
+    // Loops end by the error of their last step; one that finds none begins nothing. Behind a condition none is
+    // left: a loop in it has ended by one as it should.
     {"go to row first\nloop\n  exit loop if Stato (UltimoErrore) <> 0 OR Conteggio (Righe::Articolo) > 5\n"
-     "  set Righe::Articolo = \"x\"\n  if Nome <> \"\"\n    go to row next\n  else\n    beep\n"
-     "set Esito = Conteggio (Righe::Articolo)",
+     "  set Righe::Articolo = \"x\"\n  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "2"},
+    {"if Nome <> \"\"\n  loop\n    go to record next or exit loop\nset Esito = Stato (UltimoErrore)", "0"},
     {"capture errors on\nperform find Nome Zoe\nloop\n  exit loop if Stato (UltimoErrore) = 401 OR Esito = "
      "\"x\"\n  set Esito = \"x\"\nset Esito = Esito & Stato (UltimoErrore)",
      "0"},
