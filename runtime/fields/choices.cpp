@@ -293,10 +293,11 @@ void loadChoices() {
 bool ActiveEdit::replacesValue(const Text &inserted) {
     static const QRegularExpression severalNumbers("\\d\\D+\\d");
     const Edit &e = edit();
+    if (e.isSelected()) return false; // typing replaces it, and reading a long list takes time
     const QString text = toQString(inserted);
     if (e.definition.dataType == DateType || e.definition.dataType == TimeType)
-        return !e.host->findMode() && text.contains(severalNumbers); // a search may be for a range
-    if ((text.size() == 1 && text[0].isDigit()) || !e.hasList() || e.hasLines()) return false;
+        return text.contains(severalNumbers);
+    if ((text.size() == 1 && text[0].isDigit()) || !e.hasList()) return false;
     const Answer<std::vector<Choice>> choices =
         choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
     return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {

@@ -113,8 +113,8 @@ public:
     static bool isWritable();
     // Rather than continued: a number, a date, one of a list, and where all is selected on entry.
     static bool isTypedAnew();
-    // Whether a text that is inserted takes the place of what stands there: a whole date or time does, and a
-    // value of the field's list. A single digit is a keypad's.
+    // Whether a text that is inserted takes the place of what else would stay there, in a field that is typed
+    // anew: a whole date or time does, and a value of the field's list. A single digit is a keypad's.
     static bool replacesValue(const Text &inserted);
     // A step has gone there, and nobody has clicked, typed or selected anything since.
     static bool isEnteredByStep();

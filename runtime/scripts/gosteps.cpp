@@ -120,9 +120,9 @@ void selectFor(StepCall &call) {
         all |= text->QTEGetText().find('\r') == Text::npos;
         break;
     case Step::InsertText:
-        if (ActiveEdit::replacesValue(call.step.parameters)) return text->QTESetSelect(0, EndOfText);
-        if (all) return; // a keypad's keys follow each other
-        break;
+        if (!all) break;
+        if (ActiveEdit::replacesValue(call.step.parameters)) text->QTESetSelect(0, EndOfText);
+        return; // a keypad's keys follow each other
     case Step::InsertFromIndex:
     case Step::InsertFromLast:
     case Step::InsertDate:

@@ -1490,6 +1490,10 @@ script Ora
   go to field Ora
 script Tavoli
   go to field Tavoli
+script Cerca
+  find mode
+  insert text "=" in Codice
+  insert text "Vaso" in Codice
 table Codice | Giorno | Ora | Tavoli
   Piatto | 3/4/2026 | 7:15 | 5
 )");
@@ -1510,6 +1514,9 @@ table Codice | Giorno | Ora | Tavoli
         EXPECT_EQ(program.edited(), text);
         ActiveEdit::revert();
     }
+    ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), "Cerca")));
+    scripts::runToEnd();
+    EXPECT_EQ(program.edited(), "=Vaso") << "a criterion is put together";
 }
 
 // Nobody leaves the field first to pay what has just been typed there.
