@@ -82,7 +82,7 @@ Failure showNoRecords(Document &document);
 
 // Before all that is shown goes on pages: records that came or changed since they were sorted join their
 // groups, where the layout has some. The current one stays so, and where it cannot be done, so does the
-// order. Failed: the person has stopped it.
+// order; also in a script's loop, which would pass over records. Failed: the person has stopped it.
 Failure gatherGroups(DocumentWindow &window);
 
 CommandCall frontCall(); // for the window in front, as menus and keys make it

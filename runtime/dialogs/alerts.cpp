@@ -181,6 +181,10 @@ bool isScriptPaused() {
     return scriptErrors().paused;
 }
 
+bool isScriptInLoop() {
+    return scriptErrors().loops;
+}
+
 bool mayStopScript() {
     return scriptErrors().mayStop;
 }

@@ -156,6 +156,7 @@ struct ScriptErrors {
 
     bool running = false;
     bool paused = false;    // until the person goes on
+    bool loops = false;     // also while it is paused there
     bool captured = false;  // only what nobody may miss is shown
     bool mayStop = true;    // Escape ends long work
     int step = 0;           // code of the present one, be it a button's; 0 between them
@@ -166,6 +167,7 @@ struct ScriptErrors {
 };
 bool isScriptRunning(); // nobody waits for what the program could ask by itself
 bool isScriptPaused();
+bool isScriptInLoop();        // from record to record, perhaps: they keep their order
 bool isTyping();              // just now: an alert that comes up by itself would be answered unseen
 bool isStepRunning();         // of a script or a button
 bool mayStopScript();         // the person, or there is none

@@ -129,6 +129,7 @@ void Engine::setState(State state) {
     errors.running = state == State::Running;
     errors.captured = errors.running && m_capturesErrors;
     errors.paused = state == State::Paused;
+    errors.loops = errors.loops && state != State::Idle;
     errors.mayStop = errors.mayStop || state == State::Idle;
     if (before == State::Paused) {
         m_pause.stop();
@@ -414,6 +415,7 @@ void Engine::run(const Step &step) {
     const int id = document->id();
     StepCall call{*document, window, step, *this};
     m_wantedPause.reset();
+    errors.loops = std::ranges::any_of(m_calls, [](const ScriptCall &each) { return !each.loops.empty(); });
     const Failure failure = m_guards.perform(call);
     m_lastStep = step.code;
     m_hasFailed = failure && !isPassedOver(failure);

@@ -196,8 +196,8 @@ TEST(Printing, InPreviewTheCurrentRecordIsTheOneOnThePage) {
     expectPrinted(2, "no page");
 }
 
-// "Bonifico" stands there once. Nothing moves where the order does not show, or under a script that prints
-// record by record.
+// "Bonifico" stands there once. Nothing moves where the order does not show, or under a script that goes from
+// record to record.
 TEST(Printing, BringsRecordsThatCameSinceTheSortToTheirGroups) {
     const printers::TestQueue queue;
     Program program(R"(
@@ -231,12 +231,16 @@ script Tutti
 script Elenco
   go to layout Elenco
   preview
+script Ognuno
+  loop
+    preview
+    exit loop if 1 = 1
 )");
     pages::setUsualPrinter(queue.Name);
     const struct {
         const char *script;
         int place; // of the new record, which stays the current one
-    } cases[] = {{"Uno", 3}, {"Elenco", 3}, {"Anteprima", 2}, {"Tutti", 2}};
+    } cases[] = {{"Uno", 3}, {"Elenco", 3}, {"Ognuno", 3}, {"Anteprima", 2}, {"Tutti", 2}};
     for (const auto &[script, place] : cases) {
         SCOPED_TRACE(script);
         ASSERT_TRUE(program.window().goToLayout(layoutNames(program.document())[0].key));
