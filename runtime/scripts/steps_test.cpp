@@ -137,8 +137,8 @@ const StepCase Cases[] = {
     {"go to row last\nloop\n  set Righe::Articolo = \"x\"\n  set Età = Età + 1\n  exit loop if Età = 33\n"
      "  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "5"},
-    // Loops end by the error of their last step; one that finds none begins nothing. Behind a condition none is
-    // left: a loop in it has ended by one as it should.
+    // Loops end by the error of their last step; one that finds none begins nothing. Behind a condition none
+    // is left: a loop in it has ended by one as it should.
     {"go to row first\nloop\n  exit loop if Stato (UltimoErrore) <> 0 OR Conteggio (Righe::Articolo) > 5\n"
      "  set Righe::Articolo = \"x\"\n  go to row next\nset Esito = Conteggio (Righe::Articolo)",
      "2"},
