@@ -69,8 +69,10 @@ bool isOfPrograms(const QString &folder) {
            QFileInfo::exists(QDir(folder).filePath(toQString(GetString(LibraryName))));
 }
 
+// Those that come with the programs lie beside each of them, others perhaps beside one only.
 File asStored(File file) {
-    if (isOfPrograms(toQString(file.folder))) file.folder.clear();
+    const QDir programs(QCoreApplication::applicationDirPath());
+    if (isOfPrograms(toQString(file.folder)) && programs.exists(toQString(file.name))) file.folder.clear();
     return file;
 }
 

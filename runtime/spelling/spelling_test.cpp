@@ -314,7 +314,7 @@ TEST(Spelling, DictionariesBesideTheProgramsGoByTheirNames) {
               "Italiano.mprUtente.upr");
 
     QTemporaryDir former; // as a version stored them that lay there
-    for (const char *name : {"libvrlngita.so", "Utente.upr"})
+    for (const char *name : {"libvrlngita.so", "Utente.upr", "Medici.upr"})
         ASSERT_TRUE(QFile(former.filePath(name)).open(QFile::WriteOnly));
     stored.user.folder = toText(former.path());
     Action action;
@@ -324,6 +324,11 @@ TEST(Spelling, DictionariesBesideTheProgramsGoByTheirNames) {
     slot = {};
     ASSERT_FALSE(writeSettings(solution.document(), beside));
     EXPECT_EQ(settingsOf(solution.document()).user.folder, beside.user.folder);
+
+    StoredDictionarySettings chosen = beside; // lies beside those programs only
+    chosen.user = {toText(former.path()), "Medici.upr"};
+    ASSERT_FALSE(writeSettings(solution.document(), chosen));
+    EXPECT_EQ(settingsOf(solution.document()).user.name, "Medici.upr");
 }
 
 TEST(Spelling, UsesItsOwnDictionariesForThoseThatAreOnlyElsewhere) {
