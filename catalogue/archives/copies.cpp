@@ -50,10 +50,10 @@ bool mayReplace(const QString &source, const QString &target) {
     const QString copy =
         "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm");
     if (bHaPersoDati(source))
-        return bAccettaPerdita(
-            "Questo archivio e' stato riparato e ha perso una parte dei dati. " + copy +
-            " puo' contenerli ancora. Vuoi sostituirlo?\n\nPer conservarlo rispondere NO e usare 'Esegui "
-            "copia manuale' con un altro nome.");
+        return bAccettaPerdita("Questo archivio e' stato riparato e ha perso una parte dei dati. " + copy +
+                               " puo' contenerli ancora, o essere di un altro archivio. Vuoi "
+                               "sostituirlo?\n\nPer conservarlo rispondere NO e usare 'Esegui "
+                               "copia manuale' con un altro nome.");
     return bAccettaPerdita(
         copy +
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
