@@ -64,7 +64,7 @@ public:
 
 protected:
     void accept() override {
-        QString path = selectedFiles().value(0);
+        QString path = typed();
         if (path.isEmpty() || name_->text().trimmed().isEmpty()) return;
         if (QFileInfo(path).isDir()) {
             QFileDialog::accept(); // opens it
@@ -150,9 +150,18 @@ private:
         return QFileInfo(path).suffix().toLower() != kind().extension;
     }
 
+    // The path in the name field. A new user dictionary gets its ending also behind a name with points.
+    QString typed() const {
+        const QString path = selectedFiles().value(0), ending = QFileInfo(path).suffix().toLower();
+        const bool isNamed =
+            std::ranges::any_of(allKinds, [&](auto &each) { return ending == each.extension; });
+        if (path.isEmpty() || kind().code != User || isNamed || QFileInfo::exists(path)) return path;
+        return path + '.' + kind().extension;
+    }
+
     // The file is made, or an old one emptied, when the user confirms the dialog.
     void prepareNew() {
-        QString path = selectedFiles().value(0);
+        QString path = typed();
         if (path.isEmpty() || QFileInfo(path).isDir() || isOtherKind(path)) {
             SP_ErrorBox(this, 5419);
             return;

@@ -576,6 +576,34 @@ TEST_F(ArchivesTest, RepairKeepsWhatCanBeReadAndTheDamagedFile) {
     EXPECT_LT(QFileInfo(file).size(), size / 2);
 }
 
+TEST_F(ArchivesTest, LostTextsOfListsKeepTheirNumbersAndTheGoodCopyStaysAtFirst) {
+    const QString file = path("archivi/casa.mdb"), copy = path("copia.mdb");
+    EXPECT_EQ(sql(file, "WITH RECURSIVE n(i) AS (SELECT 1001 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) "
+                        "INSERT INTO TAB SELECT i, 'AUTORE', 0, 'Autore ' || i, 0 FROM n; "
+                        "UPDATE MAIN SET TABAutoreID = 2000, TABGenereID = 'parola' WHERE TipoRac = 0"),
+              "");
+    EseguiCopiaSicur(file, copy);
+    const QByteArray good = bytes(copy);
+    QByteArray damaged = bytes(file);
+    for (qsizetype at; (at = damaged.indexOf("Autore 2000")) >= 0;)
+        damaged.replace(at / 4096 * 4096, 4096, QByteArray(4096, '\0'));
+    write(file, damaged);
+    EXPECT_TRUE(ComprimiERipara(file).contains("Voci degli elenchi"));
+    EXPECT_EQ(sql(file, "SELECT DISTINCT Autore FROM Q_LIB"), "Voce persa 2000");
+    EXPECT_EQ(sql(file, "INSERT INTO TAB (TipoTab) VALUES ('AUTORE') RETURNING ID"), "2001");
+
+    user.messages.clear();
+    user.answers = {forms::Answer::No};
+    EseguiCopiaSicur(file, copy);
+    EXPECT_TRUE(user.messages.value(0).contains("ha perso una parte dei dati"));
+    EXPECT_TRUE(bytes(copy) == good);
+    for (const int questions : {1, 0}) {
+        user.messages.clear();
+        EseguiCopiaSicur(file, copy);
+        EXPECT_EQ(user.messages.size(), questions + 1);
+    }
+}
+
 TEST_F(ArchivesTest, RecoveryWindowRepairsArchivesAlone) {
     const QString file = path("archivi/casa.mdb");
     const QString items = sql(file, "SELECT count(*) FROM MAIN");

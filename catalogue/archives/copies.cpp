@@ -46,9 +46,16 @@ QString askTarget(QWidget *owner) {
     return bAccettaNome(name, typed) ? name : QString();
 }
 
-bool mayReplace(const QString &target) {
+bool mayReplace(const QString &source, const QString &target) {
+    const QString copy =
+        "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm");
+    if (bHaPersoDati(source))
+        return bAccettaPerdita("Questo archivio e' stato riparato e ha perso una parte dei dati. " + copy +
+                               " puo' contenerli ancora, o essere di un altro archivio. Vuoi "
+                               "sostituirlo?\n\nPer conservarlo rispondere NO e usare 'Esegui "
+                               "copia manuale' con un altro nome.");
     return bAccettaPerdita(
-        "Il file " + target + " del " + QFileInfo(target).lastModified().toString("dd-MM-yyyy HH:mm") +
+        copy +
         " non risulta una copia di sicurezza di questo archivio: puo' contenere altri dati, che andrebbero "
         "persi. Vuoi sostituirlo?\n\nRispondere SI se e' una copia piu' vecchia di questo archivio. "
         "Altrimenti rispondere NO e usare 'Esegui copia manuale' con un altro nome.");
@@ -155,7 +162,8 @@ void EseguiCopiaSicur(const QString &source, QString target, bool chosen) {
         iMessaggio("Impossibile eseguire copie di sicurezza nella stessa directory del file originale!", 0);
         return;
     }
-    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(target)) return;
+    if (!chosen && QFile::exists(target) && !bCopiaNota(source, target) && !mayReplace(source, target))
+        return;
     for (int attempt = 1; attempt <= 2; ++attempt) {
         try {
             CopiaArchivio(source, target);

@@ -45,6 +45,7 @@ archive::DatabasePtr openAnywhere(const QString &path) {
 }
 
 const QString copiesRow = "COPIE"; // the row of CFG with the digests of the copies
+const QString losses = "perdite";  // before them: a repair has lost data, and the older ones count no more
 
 QStringList copieNote(archive::Database &db) {
     QString digests;
@@ -86,6 +87,15 @@ void complete(archive::Database &db) {
                        {i});
             db.execute(detail + "SELECT RacID FROM main.MAIN WHERE RacID > 0 AND TipoRac = ?", {i});
         }
+        // A new voice would take a lost one's number, and so its place in the items.
+        for (int i = 0; i < aRaccolte.size(); ++i)
+            for (const tCampo &campo : aCampi[i])
+                if (campo.kind == "CBO")
+                    db.execute(QString("INSERT OR IGNORE INTO main.TAB "
+                                       "SELECT DISTINCT %1, ?, ?, 'Voce persa ' || %1, 0 FROM main.%2 "
+                                       "WHERE typeof(%1) = 'integer' AND %1 > 0")
+                                   .arg(campo.column, aRaccolte[i].query),
+                               {campo.list, campo.owner});
         const QVariant last = db.value("SELECT max(coalesce((SELECT max(ID) FROM main.CONT), 0), "
                                        "coalesce((SELECT max(RacID) FROM main.MAIN), 0))");
         db.execute("DELETE FROM main.CONT");
@@ -213,6 +223,14 @@ bool bCopiaNota(const QString &path, const QString &copy) {
     }
 }
 
+bool bHaPersoDati(const QString &path) {
+    try {
+        return copieNote(*openAnywhere(path)).contains(losses);
+    } catch (const Error &) {
+        return false;
+    }
+}
+
 QString ComprimiERipara(const QString &path) {
     const archive::SoleUse alone(path);
     try {
@@ -245,6 +263,7 @@ QString RiparaArchivio(const QString &path) {
     const archive::Recovery recovery = archive::recover(path, ArchivioModello(), made);
     const auto db = archive::Database::open(made);
     complete(*db);
+    if (!recovery.complete) ConfWrite(*db, copiesRow, losses, 0);
     db->close();
     const QString kept = keepDamaged(path);
     try {

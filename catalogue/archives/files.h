@@ -28,6 +28,9 @@ void CopiaArchivio(const QString &source, const QString &target);
 // under its name may be another one's, or a later state of it. One that cannot be written notes nothing.
 void AnnotaCopia(const QString &path, const QString &copy);
 bool bCopiaNota(const QString &path, const QString &copy);
+// Whether a repair has lost data of an archive. Copies made before may have them: they are not known any
+// more.
+bool bHaPersoDati(const QString &path);
 
 // Rewrites an archive without unused space, or repairs it. The answer is empty for an archive that was
 // sound, else that of RiparaArchivio().

@@ -186,7 +186,8 @@ TEST(ProgramFolder, BeginsWithWhatPeopleHaveEnteredBefore) {
     EXPECT_EQ(read(programs + "foto/brocca.jpg"), "brocca");
     EXPECT_EQ(read(programs + "examples/Fatture.TB3"), "fatture");
     EXPECT_FALSE(QFileInfo::exists(programs + "scf98")) << "it is installed";
-    EXPECT_TRUE(QFileInfo::exists(built + "museo.mdb"));
+    EXPECT_EQ(read(project + "/build/former/museo.mdb"), "museo");
+    EXPECT_FALSE(QFileInfo::exists(built + "museo.mdb")) << "habits would open an older copy";
     EXPECT_EQ(read(config + "QtProject.conf"), (address + "programs/examples").toUtf8());
     EXPECT_EQ(read(config + "Varelo.Ini"), toWindowsText(programs + "Utente.upr"));
     EXPECT_EQ(read(entry), ("TryExec=" + programs + "scf98").toUtf8());

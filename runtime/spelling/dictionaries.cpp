@@ -62,6 +62,31 @@ bool isDictionary(const QString &path, const char *ending) {
     return file.isFile() && file.suffix().compare(ending, Qt::CaseInsensitive) == 0;
 }
 
+// Also of former ones. Dictionaries there go by their names: the folder is called otherwise on each computer,
+// and perhaps tomorrow.
+bool isOfPrograms(const QString &folder) {
+    return QDir(folder) == QDir(programFolder()) ||
+           QFileInfo::exists(QDir(folder).filePath(toQString(GetString(LibraryName))));
+}
+
+// Those that come with the programs lie beside each of them, others perhaps beside one only.
+File asStored(File file) {
+    const QDir programs(QCoreApplication::applicationDirPath());
+    if (isOfPrograms(toQString(file.folder)) && programs.exists(toQString(file.name))) file.folder.clear();
+    return file;
+}
+
+// The dictionary that a solution names; empty where it is missing.
+QString named(const File &file, const char *ending) {
+    const QString name = toQString(file.name), folder = toQString(file.folder);
+    QStringList places{QDir(programFolder()).filePath(name),
+                       QDir(QCoreApplication::applicationDirPath()).filePath(name)};
+    if (!folder.isEmpty()) places.insert(isOfPrograms(folder) ? places.size() : 0, pathOf(file));
+    for (const QString &path : places)
+        if (isDictionary(path, ending)) return path;
+    return {};
+}
+
 // What this computer uses where a file says nothing.
 QString usual(int setting, int name, const char *ending) {
     const Profile profile = Profile::varelo();
@@ -83,11 +108,10 @@ struct DocumentSpelling { // what is known of an open file
         FileSlot slot = document.read();
         settings = {};
         const bool isOwn = bool(DBGetRecord(slot, at::Dictionaries, settings));
-        if (!isDictionary(pathOf(settings.main), "mpr"))
-            settings.main = fileAt(usual(MainSetting, MainName, "mpr"));
         const bool wantsNone = isOwn && settings.user.name.empty();
-        if (!wantsNone && !isDictionary(pathOf(settings.user), "upr"))
-            settings.user = fileAt(usual(UserSetting, UserName, "upr"));
+        const QString main = named(settings.main, "mpr"), user = named(settings.user, "upr");
+        settings.main = fileAt(main.isEmpty() ? usual(MainSetting, MainName, "mpr") : main);
+        if (!wantsNone) settings.user = fileAt(user.isEmpty() ? usual(UserSetting, UserName, "upr") : user);
     }
 
     StoredDictionarySettings settings;
@@ -174,6 +198,8 @@ Failure writeSettings(Document &document, const StoredDictionarySettings &settin
     Action action;
     FileSlot slot = document.write();
     StoredDictionarySettings stored = settings, own;
+    stored.main = asStored(settings.main);
+    stored.user = asStored(settings.user);
     if (DBGetRecord(slot, at::Dictionaries, own)) { // those that are only missing here stay named
         if (pathOf(settings.main) == pathOf(shown.main)) stored.main = own.main;
         if (pathOf(settings.user) == pathOf(shown.user)) stored.user = own.user;

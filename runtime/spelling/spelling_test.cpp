@@ -257,7 +257,7 @@ TEST(Spelling, ANewDictionaryLiesWhereOneSaysAndKeepsItsWordBelowAHeldKey) {
         };
     };
     {
-        const dialogs::User user({open("mie", 1025)});
+        const dialogs::User user({open("Termini v. 2", 1025)});
         EXPECT_EQ(choose(solution, Do::ChooseDictionaries), 0);
     }
     {
@@ -273,7 +273,7 @@ TEST(Spelling, ANewDictionaryLiesWhereOneSaysAndKeepsItsWordBelowAHeldKey) {
         const dialogs::User user({add});
         EXPECT_EQ(choose(solution, Do::EditUserDictionary), 0);
     }
-    QFile words(folder.filePath("mie.upr"));
+    QFile words(folder.filePath("Termini v. 2.upr"));
     ASSERT_TRUE(words.open(QFile::ReadOnly));
     EXPECT_EQ(words.readAll(), "zorbulo\n");
 }
@@ -300,6 +300,35 @@ TEST(Spelling, TakesAUserDictionaryFromAnywhereAndNoOtherFile) {
         EXPECT_EQ(choose(solution, Do::CheckRecord), 0);
         EXPECT_TRUE(solution.answers.asked.empty());
     }
+}
+
+TEST(Spelling, DictionariesBesideTheProgramsGoByTheirNames) {
+    Solution solution(std::string(Letters) + "record\n");
+    addSpellingCommands();
+    const StoredDictionarySettings beside = settingsOf(solution.document());
+    ASSERT_FALSE(writeSettings(solution.document(), beside));
+    StoredDictionarySettings stored;
+    FileSlot slot = solution.document().read();
+    ASSERT_TRUE(DBGetRecord(slot, at::Dictionaries, stored));
+    EXPECT_EQ(stored.main.folder + stored.main.name + stored.user.folder + stored.user.name,
+              "Italiano.mprUtente.upr");
+
+    QTemporaryDir former; // as a version stored them that lay there
+    for (const char *name : {"libvrlngita.so", "Utente.upr", "Medici.upr"})
+        ASSERT_TRUE(QFile(former.filePath(name)).open(QFile::WriteOnly));
+    stored.user.folder = toText(former.path());
+    Action action;
+    slot = solution.document().write();
+    ASSERT_TRUE(DBPutRecord(slot, at::Dictionaries, stored));
+    ASSERT_FALSE(action.commit());
+    slot = {};
+    ASSERT_FALSE(writeSettings(solution.document(), beside));
+    EXPECT_EQ(settingsOf(solution.document()).user.folder, beside.user.folder);
+
+    StoredDictionarySettings chosen = beside; // lies beside those programs only
+    chosen.user = {toText(former.path()), "Medici.upr"};
+    ASSERT_FALSE(writeSettings(solution.document(), chosen));
+    EXPECT_EQ(settingsOf(solution.document()).user.name, "Medici.upr");
 }
 
 TEST(Spelling, UsesItsOwnDictionariesForThoseThatAreOnlyElsewhere) {
