@@ -67,8 +67,11 @@ Answer<Contents> soundOrFilm(const std::string &path, bool isSound, bool asRefer
         return Contents({{"snd ", sound}});
     Item parts = Contents::reference({"PATH", Bytes(4, '\0')}, path).parts();
     if (isSound) return Contents(std::move(parts));
-    const std::optional<QImage> first = FilmPoster(path);
+    std::optional<QImage> first = FilmPoster(path);
     if (!first) return Failure(DamagedFilm);
+    constexpr int Most = 1280; // dots: the solution keeps this picture, the film stays in its file
+    if (first->width() > Most || first->height() > Most)
+        first = first->scaled(Most, Most, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     QBuffer poster;
     if (!first->isNull() && first->save(&poster, "PNG"))
         parts.push_back({"PICT", poster.data().toStdString()});
