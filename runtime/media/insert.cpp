@@ -96,9 +96,10 @@ bool canInsert(const CommandCall &) {
     return ActiveEdit::isContainer() && ActiveEdit::isWritable();
 }
 
-std::optional<FileRequest> askFile(int prompt, int types, const char *patterns, bool mayRefer) {
+std::optional<FileRequest> askFile(int prompt, int types, const QString &patterns, bool mayRefer) {
     FileRequest request;
     request.prompt = toQString(GetString(prompt));
+    request.followsLast = true;
     request.types = {{toQString(GetString(types)), patterns}, {"*", "*"}};
     if (mayRefer) request.extras = {{ReferenceBox, toQString(GetString(ReferenceText)), {}, 0}};
     return questions().file(request) ? std::optional(request) : std::nullopt;
