@@ -149,7 +149,9 @@ int16_t pasteReference(bool) {
 } // namespace
 
 Answer<Contents> askPicture() {
-    const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, PicturePatterns, true);
+    // A telephone's are shown too: who chooses one hears what to do.
+    const QString patterns = QString(PicturePatterns) + " *.heic *.heif";
+    const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, patterns, true);
     return chosen ? picture(chosen->path.toStdString(), chosen->extras[0].value) : Answer<Contents>();
 }
 
