@@ -34,9 +34,9 @@ Bytes toBytes(const QByteArray &data) {
     return data.toStdString();
 }
 
-Bytes pngOf(const QImage &picture) {
+Bytes pngOf(const QImage &picture, int quality = -1) {
     QBuffer file;
-    picture.save(&file, "PNG");
+    picture.save(&file, "PNG", quality);
     return toBytes(file.data());
 }
 
@@ -80,8 +80,9 @@ protected:
         const Bytes picture = parts.get("BIT ").value_or("");
         if (format == "application/x-qt-image") return DecodePicture(picture);
         if (format != "image/png") return {};
-        return QByteArray::fromStdString(picture.starts_with("\x89PNG") ? picture
-                                                                        : pngOf(DecodePicture(picture)));
+        constexpr int Quick = 80; // desktops ask for a copy at once, and this program waits until it is made
+        return QByteArray::fromStdString(
+            picture.starts_with("\x89PNG") ? picture : pngOf(DecodePicture(picture), Quick));
     }
 };
 

@@ -15,6 +15,7 @@
 #include <QTreeView>
 #include <algorithm>
 #include <functional>
+#include <map>
 
 namespace toolbox {
 
@@ -158,14 +159,20 @@ private:
 } // namespace
 
 bool StdFile(FileRequest &request) {
+    static std::map<QString, QString> folders; // by prompt
     const QPointer<QWidget> behind = QApplication::activeWindow();
     bool chosen = false;
     {
         Dialog dialog(request);
+        QString &last = folders[request.prompt];
+        if (request.followsLast && QFileInfo(last).isDir()) dialog.setDirectory(last);
         ++dialogsUp;
         chosen = dialog.exec() == QDialog::Accepted;
         --dialogsUp;
-        if (chosen) dialog.answer(request);
+        if (chosen) {
+            dialog.answer(request);
+            last = QFileInfo(request.path).path();
+        }
     }
     if (behind)
         behind->activateWindow(); // behind a question of the dialog's own it would not get the keys back

@@ -31,6 +31,8 @@ struct FileRequest {
     // A button for files that no folder has, named item1034: the place chosen there ends the dialog.
     QString elsewhere = {};
     std::function<QString()> chooseElsewhere = {}; // without it there is no button
+    // Begins in the folder that the last file for this prompt came from, until the program ends.
+    bool followsLast = false;
 };
 
 // False when the user cancelled; then the request is unchanged.

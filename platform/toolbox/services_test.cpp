@@ -268,6 +268,31 @@ TEST(FileDialog, TakesNameTypeAndExtras) {
     EXPECT_EQ(request.path, before);
 }
 
+TEST(FileDialog, BeginsWhereTheLastFileForTheSamePurposeCameFrom) {
+    const QTemporaryDir pictures, beside;
+    const QString photo = pictures.filePath("foto.png");
+    QFile(photo).open(QIODevice::WriteOnly);
+    const auto begins = [&](const char *prompt, bool follows) {
+        FileRequest request;
+        request.prompt = prompt;
+        request.path = beside.path() + '/';
+        request.followsLast = follows;
+        QString folder;
+        QTimer::singleShot(0, [&] {
+            auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+            folder = dialog->directory().path();
+            dialog->findChild<QLineEdit *>("fileNameEdit")->setText(photo);
+            QMetaObject::invokeMethod(dialog, "accept");
+        });
+        EXPECT_TRUE(StdFile(request));
+        return folder;
+    };
+    EXPECT_EQ(begins("Inserisci", true), beside.path());
+    EXPECT_EQ(begins("Inserisci", true), pictures.path());
+    EXPECT_EQ(begins("Inserisci", false), beside.path());
+    EXPECT_EQ(begins("Importa", true), beside.path());
+}
+
 TEST(FileDialog, ADateIsNoEnding) {
     const std::vector<FileRequest::Type> solutions{{"Soluzioni", "*.TB3 *.tb3"}},
         exports{{"Testo", "*.txt *.tab"}, {"Virgole", "*.csv"}};

@@ -309,6 +309,31 @@ TEST(Design, ATextThatIsWorkedOutStaysAText) {
     EXPECT_EQ(entry.definition.dataType, TextType);
 }
 
+TEST(Design, ANewCalculationHasTheTypeThatWasChosenLast) {
+    Designer designer("field Nome text\nrecord\n");
+    std::vector<std::function<void()>> doings;
+    const auto make = [&](const char *name, int chosen = 0) {
+        constexpr int Calculation = 15, Result = 11;
+        doings.insert(doings.end(),
+                      {[=] { type(9, name), click(Calculation); }, [] { click(1); },
+                       [=] {
+                           type(6, "Nome");
+                           if (chosen) static_cast<QComboBox *>(item(Result))->setCurrentIndex(chosen - 1);
+                       },
+                       [] { click(1); }});
+    };
+    make("Uno", TextType), make("Due"), make("Tre", NumberType), make("Quattro");
+    doings.push_back([] { click(2); });
+    {
+        User user(doings);
+        designer.choose(Do::DefineFields.menu, Do::DefineFields.item);
+    }
+    std::vector<int> types;
+    for (const Bytes &field : fieldsInOrder(designer.document()))
+        types.push_back(readField(designer.document(), field)->definition.dataType);
+    EXPECT_EQ(types, (std::vector<int>{TextType, TextType, TextType, NumberType, NumberType}));
+}
+
 TEST(Design, WhatTheListShowsIsOnTheDisk) {
     Designer designer("field Nome text\nrecord\n");
     const QTemporaryDir folder;

@@ -220,17 +220,48 @@ TEST_F(ObjectsOnLayouts, ObjectsAreCopiedToAnotherLayoutWhereTheyStood) {
     EXPECT_EQ(all()[0].field, designer->field("Nome").field);
 }
 
-// A picture higher than the layout: the last part grows when the person wants it, else nothing comes.
+// A text higher than the layout: the last part grows when the person wants it, else nothing comes.
 TEST_F(ObjectsOnLayouts, TheLayoutGrowsOnlyWhenAsked) {
-    QImage high(20, 500, QImage::Format_RGB32);
-    high.fill(Qt::blue);
-    QMimeData picture;
-    picture.setImageData(high);
+    QMimeData words;
+    words.setText(QString("Riga\n").repeated(100));
     for (const int answer : {2, 1}) {
         dialogs::User user({[answer] { dialogs::click(answer); }});
-        designer->drop(picture, {100, 100});
+        designer->drop(words, {100, 100});
         EXPECT_EQ(all().size(), answer == 1 ? 2u : 1u);
-        EXPECT_EQ(editor().layout().height(), answer == 1 ? 500 : 400);
+        EXPECT_EQ(editor().layout().height() > 400, answer == 1);
+    }
+}
+
+// On a sheet of 523 by 770 points within its margins.
+TEST_F(ObjectsOnLayouts, LargePicturesLieWithinTheirPartAndThePage) {
+    editor().change([](Layout &layout, Selection &) {
+        LayoutPart header;
+        header.kind = Header, header.height = 50;
+        insertPart(layout, header);
+    });
+    const struct {
+        QSize dots;
+        std::optional<Point16> at; // by default pasted, without a click
+        Rect16 place;
+    } cases[] = {{{1600, 800}, {}, {0, 50, 523, 311}},
+                 {{1600, 800}, Point16{300, 20}, {300, 0, 400, 50}},
+                 {{1600, 800}, Point16{500, 20}, {423, 0, 523, 50}},
+                 {{200, 800}, Point16{30, 300}, {30, 50, 130, 450}},
+                 {{60, 40}, Point16{500, 30}, {500, 30, 560, 70}}};
+    for (const auto &[dots, at, place] : cases) {
+        QImage image(dots, QImage::Format_RGB32);
+        image.fill(Qt::blue);
+        auto *data = new QMimeData;
+        data->setImageData(image);
+        QApplication::clipboard()->setMimeData(data);
+        if (at) {
+            const Rect16 there = toUnits({at->h, at->v, at->h, at->v}, designer->window().drawing());
+            designer->drop(*data, {there.left, there.top});
+        } else {
+            key(Qt::Key_V, Qt::ControlModifier);
+        }
+        EXPECT_EQ(all().back().rect, place) << dots.width() << " by " << dots.height();
+        key(Qt::Key_Z, Qt::ControlModifier);
     }
 }
 

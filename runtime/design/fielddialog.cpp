@@ -33,6 +33,8 @@ constexpr int FieldTemplate = 6000, Texts = 8112;
 constexpr int LongestName = 60, CustomOrder = 3, JoinSetting = 10008, ConfirmDelete = 3200,
               SaveChanges = 3501;
 
+uint8_t resultType = NumberType; // of new calculations: the one that was chosen last
+
 struct Type {
     uint8_t kind, dataType;
 };
@@ -41,7 +43,7 @@ struct Type {
 Type typeOf(int radio) {
     switch (radio) {
     case CalculationType:
-        return {FieldDefinition::StoredCalculation, NumberType};
+        return {FieldDefinition::StoredCalculation, resultType};
     case SummaryType:
         return {FieldDefinition::Summary, NumberType};
     case GlobalType:
@@ -248,9 +250,12 @@ private:
 
     // What is refused is asked again, with what was typed.
     bool askAndChange(const Bytes &field, FieldEntry entry) {
+        const uint8_t proposed = entry.definition.dataType;
         do
             if (!askFieldOptions(m_document, field, entry)) return false;
         while (!change({field, entry}));
+        const uint8_t chosen = entry.definition.dataType;
+        if (entry.definition.isCalculation() && chosen != proposed) resultType = chosen;
         return true;
     }
 

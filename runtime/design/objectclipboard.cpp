@@ -1,5 +1,6 @@
 // Copying, pasting and dragging objects; what comes from elsewhere becomes one.
 #include "platform/toolbox/events.h"
+#include "runtime/design/labels.h"
 #include "runtime/design/layoutmode.h"
 #include "runtime/design/objectdialogs.h"
 #include "runtime/design/transfer.h"
@@ -130,6 +131,21 @@ Failure pasteParts(DocumentWindow &window, const Parts &parts, std::optional<Pla
                               : addContents(window, contents, at);
 }
 
+// Photographs have more dots than a page has points: what is larger than a page or its part comes as large as
+// they allow, and lies within them.
+void fitPart(Document &document, const Layout &layout, QSize &size, Place &at) {
+    const int index = partAt(layout, std::min(at.v, layout.height() - 1));
+    if (index < 0) return;
+    const LayoutPart &part = layout.parts[size_t(index)];
+    const Rect16 page = printableArea(document, layout);
+    const int label = hasLabels(layout) ? layout.header.columnWidth : 0;
+    const QSize most(label > 0 ? label : page.width(), std::min<int>(part.height, page.height()));
+    if (size.width() <= most.width() && size.height() <= most.height()) return;
+    size = size.scaled(most, Qt::KeepAspectRatio).expandedTo({1, 1});
+    at.h = std::max(0, std::min(at.h, most.width() - size.width()));
+    at.v = std::max<int>(part.top, std::min(at.v, part.top + part.height - size.height()));
+}
+
 Parts taken(const Parts &parts) { // they are gone after the drag
     if (!hasObjects(parts)) return takenFrom(parts, fitsContainer(parts));
     Parts all;
@@ -140,15 +156,17 @@ Parts taken(const Parts &parts) { // they are gone after the drag
 
 } // namespace
 
-Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> at) {
+Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> place) {
     Editor &editor = editorOf(window.document());
-    const Size16 size = contents.naturalSize();
-    const int width = size.width > 0 ? size.width : UnknownSize,
-              height = size.height > 0 ? size.height : UnknownSize;
-    if (width > WidestLayout || height > HighestLayout) return TooLarge;
-    if (!at && !editor.pasteAt) at = Place{0, 0};
-    const Answer<Room> room =
-        findRoom(editor, {0, 0, int16_t(width), int16_t(height)}, at ? at : editor.pasteAt);
+    const Layout &layout = editor.layout();
+    const Size16 own = contents.naturalSize();
+    QSize size(own.width > 0 ? own.width : UnknownSize, own.height > 0 ? own.height : UnknownSize);
+    const int body = partOfKind(layout, Body);
+    const Place corner{0, body < 0 ? 0 : int(layout.parts[size_t(body)].top)};
+    Place at = place ? *place : editor.pasteAt.value_or(corner);
+    at.v = beginningAt(layout, at.v, size.height());
+    fitPart(window.document(), layout, size, at);
+    const Answer<Room> room = findRoom(editor, {0, 0, int16_t(size.width()), int16_t(size.height())}, at);
     if (!room) return room.failure();
     add(editor, room->growth, [&](Layout &layout) {
         const int index = addPicture(layout, room->rect, {});

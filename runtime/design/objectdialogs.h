@@ -30,7 +30,8 @@ void dropParts(DocumentWindow &window, const Parts &parts, Place at); // in poin
 // was in their own window after all.
 std::optional<Place> dragSelected(DocumentWindow &window);
 
-// A picture, a sound, an embedded object: at a point, else where the last click was.
+// A picture, a sound, an embedded object: at a point, else where the last click was, else in the body. It
+// comes no larger than its part and the paper allow.
 Failure addContents(DocumentWindow &window, const Contents &contents, std::optional<Place> at = {});
 Failure addFile(DocumentWindow &window, const std::string &path, std::optional<Place> at = {});
 

@@ -67,8 +67,11 @@ Answer<Contents> soundOrFilm(const std::string &path, bool isSound, bool asRefer
         return Contents({{"snd ", sound}});
     Item parts = Contents::reference({"PATH", Bytes(4, '\0')}, path).parts();
     if (isSound) return Contents(std::move(parts));
-    const std::optional<QImage> first = FilmPoster(path);
+    std::optional<QImage> first = FilmPoster(path);
     if (!first) return Failure(DamagedFilm);
+    constexpr int Most = 1280; // dots: the solution keeps this picture, the film stays in its file
+    if (first->width() > Most || first->height() > Most)
+        first = first->scaled(Most, Most, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     QBuffer poster;
     if (!first->isNull() && first->save(&poster, "PNG"))
         parts.push_back({"PICT", poster.data().toStdString()});
@@ -93,9 +96,10 @@ bool canInsert(const CommandCall &) {
     return ActiveEdit::isContainer() && ActiveEdit::isWritable();
 }
 
-std::optional<FileRequest> askFile(int prompt, int types, const char *patterns, bool mayRefer) {
+std::optional<FileRequest> askFile(int prompt, int types, const QString &patterns, bool mayRefer) {
     FileRequest request;
     request.prompt = toQString(GetString(prompt));
+    request.followsLast = true;
     request.types = {{toQString(GetString(types)), patterns}, {"*", "*"}};
     if (mayRefer) request.extras = {{ReferenceBox, toQString(GetString(ReferenceText)), {}, 0}};
     return questions().file(request) ? std::optional(request) : std::nullopt;
@@ -145,7 +149,9 @@ int16_t pasteReference(bool) {
 } // namespace
 
 Answer<Contents> askPicture() {
-    const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, PicturePatterns, true);
+    // A telephone's are shown too: who chooses one hears what to do.
+    const QString patterns = QString(PicturePatterns) + " *.heic *.heif";
+    const std::optional<FileRequest> chosen = askFile(PicturePrompt, PictureTypes, patterns, true);
     return chosen ? picture(chosen->path.toStdString(), chosen->extras[0].value) : Answer<Contents>();
 }
 

@@ -39,6 +39,7 @@ bool chooseFile(ImportSource &source) {
     const std::vector<OfferedType> types = offeredTypes();
     FileRequest request;
     request.prompt = toQString(GetIndString(ImportTexts, 2));
+    request.followsLast = true;
     for (const OfferedType &type : types)
         request.types.push_back(type.shown);
     const auto usual = std::ranges::find(types, source.type, &OfferedType::code);
