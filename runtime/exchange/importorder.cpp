@@ -83,11 +83,12 @@ ImportOrder completed(Document &document, const std::vector<Column> &columns, bo
 
 // ---- What columns were paired with when they last came
 
-// What they are known by: capitals and blanks don't count, nor does a year, but where a field is called so. A
-// column without a name belongs to the one before it; where none has one, their places and their number tell
-// them apart.
+// What they are known by: capitals and blanks don't count, nor does a year or a whole date, but where a field
+// is called so. A column without a name belongs to the one before it; where none has one, their places and
+// their number tell them apart.
 std::vector<Text> headingsFor(Document &document, const std::vector<Column> &columns) {
-    static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
+    static const QRegularExpression when(
+        "(?<!\\d)(\\d\\d?([-./])\\d\\d?\\2(\\d\\d)?\\d\\d|(19|20)\\d\\d(-\\d\\d-\\d\\d)?)(?!\\d)");
     const auto keyOf = [](const Text &name) {
         Text key = NormalizeNameKey(name).substr(0, 200);
         std::erase(key, ' ');
@@ -100,7 +101,7 @@ std::vector<Text> headingsFor(Document &document, const std::vector<Column> &col
     std::vector<Text> headings;
     for (size_t i = 0; i < columns.size(); ++i) {
         Text heading = keyOf(columns[i].name);
-        if (!fields.contains(heading)) heading = keyOf(toText(toQString(columns[i].name).remove(year)));
+        if (!fields.contains(heading)) heading = keyOf(toText(toQString(columns[i].name).remove(when)));
         if (!isNamed) heading = ' ' + std::to_string(i) + '/' + std::to_string(columns.size());
         if (heading.empty()) heading = i > 0 ? headings[i - 1] : " ";
         while (!taken.insert(heading).second)

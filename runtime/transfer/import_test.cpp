@@ -447,6 +447,9 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Nome,Via", "Nome,-", "Via", "Nome,Via", "Nome,Via"},
         {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
         {"Nome,2026", "Nome,Anni", "", "Nome,2027", "Nome,Anni"},
+        {"Nome,Dal 01/03/2026", "Nome,Anni", "", "Nome,Dal 1.4.27", "Nome,Anni"},
+        {"Nome,Dal 2026-03-01", "Nome,Anni", "", "Nome,Dal 2026-04-01", "Nome,Anni"},
+        {"Nome,Quota 03/2026", "Nome,Anni", "", "Nome,Quota 04/2026", "Nome,-"},
         {"Nome,Anni", "Nome,Anni", "", ",", "Nome,Anni"}, // the same list, without its names
     };
     for (const auto &[last, paired, made, now, fields] : cases) {
