@@ -117,15 +117,23 @@ Text lettersOf(const Text &name) {
     return letters;
 }
 
+// Other solutions call their fields as this one does, lists as their writer likes. Former versions kept the
+// two together: theirs hold for both.
+enum Origin : uint8_t { Either = 0, OfList = 2, OfSolution = 4 };
+Origin originOf(const std::vector<Column> &columns) {
+    return !columns.empty() && columns[0].isField ? OfSolution : OfList;
+}
+
 struct KnownColumn : ImportRow {
     Text heading;
-    bool isLast = false;   // the last list had it
+    bool isLast = false; // the last list had it
+    Origin origin = Either;
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
 // Those of the last list first; of a script, if it has an order of its own. `now`: the present list's.
-std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now,
-                                      const Bytes &script = {}) {
+std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Column> &now,
+                                       const Bytes &script = {}) {
     std::vector<KnownColumn> known;
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
@@ -140,7 +148,8 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
         KnownColumn column{{entry.substr(1), entry[0] != 0}, {}};
         if (DBGet(below, key + at::imported::Heading, stored)) {
             column.heading = stored.substr(1);
-            column.isLast = stored[0];
+            column.isLast = stored[0] & 1;
+            column.origin = Origin(stored[0] & (OfList | OfSolution));
         } else {
             column.isFormer = true;
             column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-"; // no column
@@ -154,6 +163,20 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
         known.push_back(std::move(column));
     }
     return known;
+}
+
+// Where columns of their kind went.
+std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now) {
+    std::vector<KnownColumn> known = storedColumns(document, now);
+    std::erase_if(known, [other = originOf(now) == OfList ? OfSolution : OfList](const KnownColumn &column) {
+        return column.origin == other;
+    });
+    return known;
+}
+
+bool isClosed(Document &document, const Bytes &field) { // to the password
+    FieldDefinition definition;
+    return GetFieldDefinition(document, field, definition) && definition.state != FullAccess;
 }
 
 } // namespace
@@ -197,8 +220,11 @@ bool isLastList(Document &document, const std::vector<Column> &columns) {
 }
 
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
-    const std::vector<KnownColumn> known = knownColumns(document, columns, script);
-    if (hasImportOrder(document, script)) return {known.begin(), known.end()};
+    if (hasImportOrder(document, script)) {
+        const std::vector<KnownColumn> own = storedColumns(document, columns, script);
+        return {own.begin(), own.end()};
+    }
+    const std::vector<KnownColumn> known = knownColumns(document, columns);
     const bool isLikeLast = size_t(std::ranges::count(known, true, &KnownColumn::isLast)) == columns.size();
     ImportOrder order;
     for (const Text &heading : headingsFor(document, columns)) {
@@ -219,12 +245,20 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
                          bool isTaken) {
     const std::vector<Text> headings = headingsFor(document, columns);
+    const ImportOrder before = lastOrder(document, columns);
+    const Origin origin = originOf(columns);
     std::vector<KnownColumn> known;
-    for (size_t i = 0; i < columns.size(); ++i)
-        known.push_back({i < order.size() ? order[i] : ImportRow(), headings[i], isTaken});
-    for (KnownColumn &former : knownColumns(document, columns)) {
+    for (size_t i = 0; i < columns.size(); ++i) {
+        ImportRow row = i < order.size() ? order[i] : ImportRow();
+        // Others may write what this password may not.
+        if (isClosed(document, row.field) && (before[i].field.empty() || before[i].field == row.field))
+            row = before[i];
+        known.push_back({std::move(row), headings[i], isTaken, origin});
+    }
+    for (KnownColumn &former : storedColumns(document, columns)) {
         // What may be a record's value would be taken for a name later.
-        if (former.isFormer || std::ranges::count(headings, former.heading) > 0) continue;
+        if (former.isFormer) continue;
+        if (former.origin == origin && std::ranges::count(headings, former.heading) > 0) continue;
         former.isLast = false;
         known.push_back(std::move(former));
     }
@@ -234,7 +268,7 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (const KnownColumn &column : known) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(column.imports) + column.field) ||
-            !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading))
+            !DBPut(list, key + at::imported::Heading, char(column.isLast | column.origin) + column.heading))
             return engineFailure();
     }
     return {};

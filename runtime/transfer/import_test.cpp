@@ -515,6 +515,60 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
     }
 }
 
+TEST(Import, OtherSolutionsAndListsArePairedApart) {
+    Importing solution;
+    Document &document = solution.document();
+    const std::vector<exchange::Column> list = columnsOf("Nome,Eta");
+    std::vector<exchange::Column> fields = list;
+    for (exchange::Column &field : fields)
+        field.isField = true;
+    const auto pair = [&](const std::vector<exchange::Column> &columns, const char *paired) {
+        Action action;
+        EXPECT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columns));
+        EXPECT_FALSE(action.commit());
+    };
+    const auto paired = [&](const std::vector<exchange::Column> &columns, const char *fields) {
+        return exchange::lastOrder(document, columns) == rowsOf(document, fields);
+    };
+    pair(list, "Nome,Anni");
+    EXPECT_TRUE(paired(fields, "-,-"));
+    pair(fields, "-Nome,Nascita");
+    EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "-Nome,Nascita"));
+    EXPECT_FALSE(exchange::isLastList(document, list)) << "what is stored of the last import is the other's";
+
+    // What was paired before they were told apart holds for both, until either is paired anew.
+    pair(list, "Nome,Anni");
+    FileSlot slot = document.lists(), entries;
+    Action action;
+    ASSERT_TRUE(DBFindPtr(slot, at::ImportFields, entries));
+    for (const Bytes &key : DBKeysBelow(slot, at::ImportFields)) {
+        Text stored;
+        ASSERT_TRUE(DBGet(entries, key + at::imported::Heading, stored));
+        stored[0] &= 1;
+        ASSERT_TRUE(DBPut(entries, key + at::imported::Heading, stored));
+    }
+    ASSERT_FALSE(action.commit());
+    EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "Nome,Anni"));
+    pair(list, "Nascita,Nome");
+    EXPECT_TRUE(paired(list, "Nascita,Nome") && paired(fields, "Nome,Anni"));
+}
+
+TEST(Import, WhatAPasswordMayNotWriteStaysPairedForOthers) {
+    Importing solution(std::string(People) + R"(
+group Banco
+  field Anni read only
+  field Nascita read only
+password capo full access
+password banco edit create group Banco default
+)");
+    pairAsFormerVersion(solution.document(), "cliente,eta", "Nome,Anni");
+    User user({[] { click(1); }});
+    solution.import(solution.put("a.mer", "Cliente,Eta,Nascita\nVerdi,41,\n"));
+    EXPECT_EQ(solution.shown(), "Verdi /");
+    EXPECT_EQ(exchange::lastOrder(solution.document(), columnsOf("Cliente,Eta,Nascita")),
+              rowsOf(solution.document(), "Nome,Anni,-"));
+}
+
 TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
     for (const bool replaces : {false, true}) {
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
