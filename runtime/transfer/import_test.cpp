@@ -44,6 +44,17 @@ public:
         CommandCall call = frontCall();
         failure = perform(Do::ImportRecords, call);
     }
+    // By a script that names its file, while it captures errors.
+    int importAtNight(const std::string &path) {
+        CommandCall call = frontCall();
+        call.ask = false;
+        call.step = Step::ImportRecords;
+        call.options = Step::HasFile;
+        call.file = path;
+        dialogs::ScriptErrors script;
+        script.running = script.captured = true;
+        return perform(Do::ImportRecords, call).code;
+    }
     std::string shown() {
         std::string all;
         const CatalogKey name = *findFieldByName(document(), "Nome"),
@@ -255,16 +266,7 @@ TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
         }
         EXPECT_EQ(solution.document().recordCount(), asks ? 3 : 4);
         EXPECT_EQ(solution.shown(), asks ? "Verdi 41/" : "Neri 42/");
-
-        // One that names its file may run at night.
-        CommandCall call = frontCall();
-        call.ask = false;
-        call.step = Step::ImportRecords;
-        call.options = Step::HasFile;
-        call.file = path;
-        dialogs::ScriptErrors script;
-        script.running = script.captured = true;
-        EXPECT_EQ(perform(Do::ImportRecords, call).code, asks ? int(Fail::NothingToImport) : 0);
+        EXPECT_EQ(solution.importAtNight(path), asks ? int(Fail::NothingToImport) : 0);
     }
 }
 
@@ -390,12 +392,9 @@ TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
     EXPECT_EQ(import(named, {[] { click(8); }}), "Nome/Anni/Nascita/"); // replaces records
     const int before = solution.document().recordCount();
     solution.answers.files = {nameless};
-    User user({[&] {
-        EXPECT_EQ(rows(4), "Nome/Nascita/Anni/");
-        click(1);
-    }});
+    User user({[] { EXPECT_EQ(rows(4), "Nome/Nascita/Anni/"); }, [] { click(7); }, [] { click(1); }});
     solution.run("Subito");
-    EXPECT_EQ(solution.document().recordCount(), before + 1) << "that list's are added";
+    EXPECT_EQ(solution.document().recordCount(), before + 1);
 }
 
 TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
@@ -583,7 +582,7 @@ TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
             return solution.shown();
         };
         {
-            User user({[] { click(1); }});
+            User user({[replaces] { click(replaces ? 8 : 7); }, [] { click(1); }});
             EXPECT_EQ(take(), "Rossi 31/Bianchi 21/");
         }
         EXPECT_EQ(take(), "Rossi 31/Bianchi 21/") << "it was asked once";
@@ -693,6 +692,12 @@ TEST(Import, AShorterListTakesNoColumnFromTheNextOne) {
     EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
 }
 
+int chosen() { // to add or to replace; 0: neither
+    for (const int radio : {7, 8})
+        if (qobject_cast<QRadioButton *>(item(radio))->isChecked()) return radio;
+    return 0;
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
@@ -706,22 +711,26 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/"); // the first age is no number
     EXPECT_TRUE(exchange::importSettings(solution.document()).replaces);
 
-    // Weeks later Return must not do it again; a script that replaces goes on so.
-    bool adds = false, replaces = false;
-    const auto look = [&] {
-        adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
-        replaces = qobject_cast<QRadioButton *>(item(8))->isChecked();
-        click(2);
-    };
+    // Weeks later Return neither does it again nor adds them; a script that replaces goes on so.
     {
-        User user({look});
+        User user({[] {
+                       EXPECT_EQ(chosen(), 0);
+                       QTest::keyClick(front(), Qt::Key_Return);
+                   },
+                   [] { QTest::keyClick(item(7), Qt::Key_Space); },
+                   [] {
+                       EXPECT_TRUE(item(1)->isEnabled());
+                       click(2);
+                   }});
         solution.import(path);
-        EXPECT_TRUE(adds && !replaces);
+        EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/");
     }
-    User user({look});
+    User user({[] {
+        EXPECT_EQ(chosen(), 8);
+        click(2);
+    }});
     solution.answers.files = {path};
     solution.run("Cambia");
-    EXPECT_TRUE(replaces && !adds);
 }
 
 TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
@@ -784,6 +793,9 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
         {"Nome;Via\nVerdi;x\nNeri;y\n", 1, "Nome;Via;Anni\nVerdi;x;42\nNeri;y;43\n", "Verdi 30/Neri 20/",
          true},
+        // Not what is shown, but another supplier's.
+        {"Nome;Anni\nVerdi;31\nNeri;21\n", 1, "Nome;Anni\nBruni;42\n", "Verdi 31/Neri 21/", true},
+        {"n;m;Verdi\nn;m;Neri\n", 2, "n;m;Bruni\nn;m;Russo\nn;m;Costa\n", "Verdi 30/Neri 20/", true},
     };
     for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
@@ -793,13 +805,15 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
             User user({[adds] { click(adds ? 7 : 8); }, [] { click(1); }});
             solution.import(solution.put("a.csv", first));
         }
-        solution.answers.files = {solution.put("a.csv", second)};
+        const std::string path = solution.put("a.csv", second);
+        solution.answers.files = {path};
         std::vector<std::function<void()>> acts;
         if (asks) acts.push_back([] { click(2); });
         User user(acts);
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
+        EXPECT_TRUE(!asks || solution.importAtNight(path) == Fail::NothingToImport);
     }
 }
 
@@ -827,8 +841,8 @@ TEST(Import, AScriptFillsNoFieldThatWasMadeSince) {
     }
 }
 
-// A second Return would overwrite what is found.
-TEST(Import, AScriptThatHasToAskBeginsWithAddingWhereThatIsAllowed) {
+// Return alone would overwrite what is found, or double it.
+TEST(Import, AScriptThatHasToAskBehindAReplaceChoosesOnlyWhatIsLeft) {
     for (const bool mayAdd : {true, false}) {
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n" +
                            "password capo full access\npassword banco edit " + (mayAdd ? "create " : "") +
@@ -839,13 +853,12 @@ TEST(Import, AScriptThatHasToAskBeginsWithAddingWhereThatIsAllowed) {
             solution.document(), orderOf(solution.document(), {"Nome", "Anni"}), {{"Cliente"}, {"Eta"}}));
         ASSERT_FALSE(action.commit());
         solution.answers.files = {solution.put("a.mer", "Nome,Via\nVerdi,x\n")};
-        bool adds = false;
-        User user({[&] {
-            adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
+        User user({[mayAdd] {
+            EXPECT_EQ(chosen(), mayAdd ? 0 : 8);
+            EXPECT_EQ(item(1)->isEnabled(), !mayAdd);
             click(2);
         }});
         solution.run("Subito");
-        EXPECT_EQ(adds, mayAdd);
     }
 }
 
