@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <map>
 #include <set>
 
 namespace exchange {
@@ -83,12 +84,11 @@ ImportOrder completed(Document &document, const std::vector<Column> &columns, bo
 
 // ---- What columns were paired with when they last came
 
-// What they are known by: capitals and blanks don't count, nor does a year or a whole date, but where a field
-// is called so. A column without a name belongs to the one before it; where none has one, their places and
-// their number tell them apart.
+// What they are known by: capitals and blanks don't count, nor does a year, but where a field is called so. A
+// column without a name belongs to the one before it; where none has one, their places and their number tell
+// them apart.
 std::vector<Text> headingsFor(Document &document, const std::vector<Column> &columns) {
-    static const QRegularExpression when(
-        "(?<!\\d)(\\d\\d?([-./])\\d\\d?\\2(\\d\\d)?\\d\\d|(19|20)\\d\\d(-\\d\\d-\\d\\d)?)(?!\\d)");
+    static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
     const auto keyOf = [](const Text &name) {
         Text key = NormalizeNameKey(name).substr(0, 200);
         std::erase(key, ' ');
@@ -101,7 +101,7 @@ std::vector<Text> headingsFor(Document &document, const std::vector<Column> &col
     std::vector<Text> headings;
     for (size_t i = 0; i < columns.size(); ++i) {
         Text heading = keyOf(columns[i].name);
-        if (!fields.contains(heading)) heading = keyOf(toText(toQString(columns[i].name).remove(when)));
+        if (!fields.contains(heading)) heading = keyOf(toText(toQString(columns[i].name).remove(year)));
         if (!isNamed) heading = ' ' + std::to_string(i) + '/' + std::to_string(columns.size());
         if (heading.empty()) heading = i > 0 ? headings[i - 1] : " ";
         while (!taken.insert(heading).second)
@@ -119,9 +119,12 @@ Text lettersOf(const Text &name) {
 
 // Other solutions call their fields as this one does, lists as their writer likes. Former versions kept the
 // two together: theirs hold for both.
-enum Origin : uint8_t { Either = 0, OfList = 2, OfSolution = 4 };
+enum Origin : uint8_t { Either, OfList, OfSolution };
 Origin originOf(const std::vector<Column> &columns) {
     return !columns.empty() && columns[0].isField ? OfSolution : OfList;
+}
+Origin otherThan(Origin origin) {
+    return origin == OfList ? OfSolution : OfList;
 }
 
 struct KnownColumn : ImportRow {
@@ -130,6 +133,22 @@ struct KnownColumn : ImportRow {
     Origin origin = Either;
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
+
+// A whole date counts only where nothing else tells columns apart: else they take that of the present list.
+void renewDates(std::vector<KnownColumn> &known, const std::vector<Text> &headings, Origin origin) {
+    static const QRegularExpression date( // its year may be gone
+        "(?<!\\d)(\\d\\d?([-./])\\d\\d?\\2(\\d\\d)?|-\\d\\d-\\d\\d)(?!\\d)");
+    const auto undated = [](const Text &heading) { return toText(toQString(heading).remove(date)); };
+    std::multimap<Text, Text> now;
+    for (const Text &heading : headings)
+        now.emplace(undated(heading), heading);
+    std::multimap<Text, KnownColumn *> before;
+    for (KnownColumn &column : known)
+        if (column.origin != otherThan(origin)) before.emplace(undated(column.heading), &column);
+    for (const auto &[rest, column] : before)
+        if (!rest.empty() && before.count(rest) == 1 && now.count(rest) == 1)
+            column->heading = now.find(rest)->second;
+}
 
 // Those of the last list first; of a script, if it has an order of its own. `now`: the present list's.
 std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Column> &now,
@@ -148,8 +167,8 @@ std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Col
         KnownColumn column{{entry.substr(1), entry[0] != 0}, {}};
         if (DBGet(below, key + at::imported::Heading, stored)) {
             column.heading = stored.substr(1);
-            column.isLast = stored[0] & 1;
-            column.origin = Origin(stored[0] & (OfList | OfSolution));
+            column.isLast = stored[0];
+            if (DBGet(below, key + at::imported::Origin, stored)) column.origin = Origin(stored[0]);
         } else {
             column.isFormer = true;
             column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-"; // no column
@@ -162,13 +181,14 @@ std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Col
         }
         known.push_back(std::move(column));
     }
+    renewDates(known, headings, originOf(now));
     return known;
 }
 
 // Where columns of their kind went.
 std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now) {
     std::vector<KnownColumn> known = storedColumns(document, now);
-    std::erase_if(known, [other = originOf(now) == OfList ? OfSolution : OfList](const KnownColumn &column) {
+    std::erase_if(known, [other = otherThan(originOf(now))](const KnownColumn &column) {
         return column.origin == other;
     });
     return known;
@@ -258,7 +278,10 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (KnownColumn &former : storedColumns(document, columns)) {
         // What may be a record's value would be taken for a name later.
         if (former.isFormer) continue;
-        if (former.origin == origin && std::ranges::count(headings, former.heading) > 0) continue;
+        if (std::ranges::count(headings, former.heading) > 0) {
+            if (former.origin == origin) continue;
+            former.origin = otherThan(origin);
+        }
         former.isLast = false;
         known.push_back(std::move(former));
     }
@@ -268,7 +291,8 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (const KnownColumn &column : known) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(column.imports) + column.field) ||
-            !DBPut(list, key + at::imported::Heading, char(column.isLast | column.origin) + column.heading))
+            !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading) ||
+            !DBPut(list, key + at::imported::Origin, Text(1, char(column.origin))))
             return engineFailure();
     }
     return {};

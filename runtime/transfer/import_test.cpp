@@ -449,6 +449,9 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Nome,Dal 01/03/2026", "Nome,Anni", "", "Nome,Dal 1.4.27", "Nome,Anni"},
         {"Nome,Dal 2026-03-01", "Nome,Anni", "", "Nome,Dal 2026-04-01", "Nome,Anni"},
         {"Nome,Quota 03/2026", "Nome,Anni", "", "Nome,Quota 04/2026", "Nome,-"},
+        // Nothing else tells them apart.
+        {"Al 1/3/2026,Al 1/4/2026", "Nome,Anni", "", "Al 1/4/2026,Al 1/5/2026", "Anni,-"},
+        {"1/3/2026,1/4/2026", "Nome,Anni", "", "1/4/2026,1/5/2026", "Anni,-"},
         {"Nome,Anni", "Nome,Anni", "", ",", "Nome,Anni"}, // the same list, without its names
     };
     for (const auto &[last, paired, made, now, fields] : cases) {
@@ -541,10 +544,7 @@ TEST(Import, OtherSolutionsAndListsArePairedApart) {
     Action action;
     ASSERT_TRUE(DBFindPtr(slot, at::ImportFields, entries));
     for (const Bytes &key : DBKeysBelow(slot, at::ImportFields)) {
-        Text stored;
-        ASSERT_TRUE(DBGet(entries, key + at::imported::Heading, stored));
-        stored[0] &= 1;
-        ASSERT_TRUE(DBPut(entries, key + at::imported::Heading, stored));
+        ASSERT_TRUE(DBPut(entries, key + at::imported::Origin, Text(1, '\0')));
     }
     ASSERT_FALSE(action.commit());
     EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "Nome,Anni"));
