@@ -194,11 +194,6 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
     return known;
 }
 
-bool isClosed(Document &document, const Bytes &field) { // to the password
-    FieldDefinition definition;
-    return GetFieldDefinition(document, field, definition) && definition.state != FullAccess;
-}
-
 } // namespace
 
 ImportSettings importSettings(Document &document, const Bytes &script) {
@@ -271,7 +266,8 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (size_t i = 0; i < columns.size(); ++i) {
         ImportRow row = i < order.size() ? order[i] : ImportRow();
         // Others may write what this password may not.
-        if (isClosed(document, row.field) && (before[i].field.empty() || before[i].field == row.field))
+        if (!isImportable(document, row.field, true) &&
+            (before[i].field.empty() || before[i].field == row.field))
             row = before[i];
         known.push_back({std::move(row), headings[i], isTaken, origin});
     }

@@ -517,6 +517,32 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
     }
 }
 
+void forgetOrigins(Document &document) { // the version before kept none
+    FileSlot slot = document.lists(), entries;
+    Action action;
+    ASSERT_TRUE(DBFindPtr(slot, at::ImportFields, entries));
+    for (const Bytes &key : DBKeysBelow(slot, at::ImportFields))
+        ASSERT_TRUE(DBDelete(entries, key + at::imported::Origin));
+    ASSERT_FALSE(action.commit());
+}
+
+TEST(Import, AMonthlyListStaysPairedBehindAnUpdate) {
+    Importing solution;
+    Document &document = solution.document();
+    const auto pair = [&](const char *list) {
+        Action action;
+        EXPECT_FALSE(exchange::writeImportOrder(document, rowsOf(document, "Nome,Anni"), columnsOf(list)));
+        EXPECT_FALSE(action.commit());
+    };
+    pair("Codice,Dal 1/3/2026");
+    forgetOrigins(document);
+    for (const char *list : {"Codice,Dal 1/3/2026", "Codice,Dal 1/4/2026", "Codice,Dal 1/5/2026"}) {
+        EXPECT_EQ(exchange::lastOrder(document, columnsOf(list)), rowsOf(document, "Nome,Anni")) << list;
+        EXPECT_TRUE(exchange::isLastList(document, columnsOf(list))) << list;
+        pair(list);
+    }
+}
+
 TEST(Import, OtherSolutionsAndListsArePairedApart) {
     Importing solution;
     Document &document = solution.document();
@@ -540,13 +566,7 @@ TEST(Import, OtherSolutionsAndListsArePairedApart) {
 
     // What was paired before they were told apart holds for both, until either is paired anew.
     pair(list, "Nome,Anni");
-    FileSlot slot = document.lists(), entries;
-    Action action;
-    ASSERT_TRUE(DBFindPtr(slot, at::ImportFields, entries));
-    for (const Bytes &key : DBKeysBelow(slot, at::ImportFields)) {
-        ASSERT_TRUE(DBPut(entries, key + at::imported::Origin, Text(1, '\0')));
-    }
-    ASSERT_FALSE(action.commit());
+    forgetOrigins(document);
     EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "Nome,Anni"));
     pair(list, "Nascita,Nome");
     EXPECT_TRUE(paired(list, "Nascita,Nome") && paired(fields, "Nome,Anni"));
