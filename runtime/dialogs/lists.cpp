@@ -243,7 +243,6 @@ struct List::State : QTableView {
         if (swap) std::swap(rows[size_t(from)], rows[size_t(start)]);
         std::swap(rows[size_t(from + by)], rows[size_t(swap ? start : from)]);
         model.redraw(0, model.count() - 1);
-        select(from + by);
         changed = true;
         action = Moved;
         return true;
@@ -253,6 +252,14 @@ struct List::State : QTableView {
 
     int pressedMark = -1, dragged = -1;
     std::optional<QPoint> pressedAt; // a click that slips moves nothing
+
+    // Selected there only: showing each place on the way would scroll back what the wheel has scrolled.
+    void carry(int to) {
+        const int from = dragged;
+        while (to >= 0 && to != dragged && moveRow(dragged, to > dragged ? 1 : -1))
+            dragged += to > dragged ? 1 : -1;
+        if (dragged != from) select(dragged);
+    }
 
     // The left button's alone: the dialog would not hear of a row that another one selects.
     void mousePressEvent(QMouseEvent *event) override {
@@ -280,8 +287,7 @@ struct List::State : QTableView {
         if (pressedMark >= 0) {
             if (hasMark(row) && model.rows[size_t(row)].mark != pressedMark) setMark(row, pressedMark);
         } else if (dragged >= 0) {
-            while (row >= 0 && row != dragged && moveRow(dragged, row > dragged ? 1 : -1))
-                dragged += row > dragged ? 1 : -1;
+            carry(row);
         } else {
             QTableView::mouseMoveEvent(event);
         }
@@ -289,6 +295,7 @@ struct List::State : QTableView {
 
     void mouseReleaseEvent(QMouseEvent *event) override {
         if (event->button() != Qt::LeftButton) return;
+        if (dragged >= 0 && !pressedAt) carry(rowAt(event->position().toPoint().y()));
         pressedMark = dragged = -1;
         pressedAt.reset();
         const int row = selected();
@@ -314,8 +321,12 @@ struct List::State : QTableView {
         if (!moves) start = -1; // pressed again, Ctrl begins another move
         action = None;
         if (moves) {
+            const int by = key == Qt::Key_Up ? -1 : 1;
             if (start < 0) start = row;
-            if (moveRow(row, key == Qt::Key_Up ? -1 : 1)) tell(0);
+            if (moveRow(row, by)) {
+                select(row + by);
+                tell(0);
+            }
         } else if ((key == Qt::Key_Delete || key == Qt::Key_Backspace) && deleteItem != 0) {
             if (row >= 0) {
                 action = Deleted;

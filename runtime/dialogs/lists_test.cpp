@@ -94,6 +94,32 @@ TEST(Lists, AMillionKeysOpenAtOnceAndAreFoundAsTyped) {
     RecordProperty("opened", int(opened));
 }
 
+TEST(Lists, ARowLandsWhereItIsDroppedWhileTheWheelTurns) {
+    for (const bool swaps : {false, true}) {
+        Dialog dialog(makeTemplate(ListDialog));
+        List &list = *dialog.list(5);
+        std::vector<Row> rows(60);
+        rows[1].key = "x";
+        list.setRows(rows);
+        list.setReorder(true, swaps);
+        User user({[&] {
+            const QPoint from = rowPoint(1), to = rowPoint(4);
+            QTest::mousePress(view()->viewport(), Qt::LeftButton, {}, from);
+            QTest::mouseMove(view()->viewport(), to);
+            view()->verticalScrollBar()->setValue(20);
+            QTest::mouseMove(view()->viewport(), to + QPoint(1, 0));
+            EXPECT_EQ(view()->verticalScrollBar()->value(), 20);
+            view()->verticalScrollBar()->setValue(40); // the last time without moving the mouse
+            const int row = view()->rowAt(to.y());
+            QTest::mouseRelease(view()->viewport(), Qt::LeftButton, {}, to);
+            EXPECT_EQ(list.find("x"), row);
+            QTest::keyClick(view(), Qt::Key_Return);
+        }});
+        while (dialog.next() != 1) {
+        }
+    }
+}
+
 TEST(Lists, RowsAreMarkedMovedAndDeletedByMouseAndKeys) {
     Dialog dialog(makeTemplate(ListDialog));
     List &list = *dialog.list(5);

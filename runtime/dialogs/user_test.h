@@ -23,17 +23,24 @@ inline void click(int number) {
     QTest::mouseClick(item(number), Qt::LeftButton, {}, QPoint(8, item(number)->height() / 2));
 }
 
-// Does one thing after another, each in whatever dialog is in front then.
+// Does one thing after another, each in whatever dialog is in front then. One that still waits for somebody
+// long after the last is cancelled, and the test fails.
 struct User {
     std::vector<std::function<void()>> doings;
     QTimer timer;
     int pause = 0; // the dialog gets the keys first
+    static constexpr int Patience = 3000;
 
     explicit User(std::vector<std::function<void()>> doings) : doings(std::move(doings)) {
         QObject::connect(&timer, &QTimer::timeout, [this] {
             // On a busy machine the program may not have answered the former step yet.
-            if (!front() || this->doings.empty() || ++pause < 3) return;
+            if (!front() || ++pause < (this->doings.empty() ? Patience : 3)) return;
             pause = 0;
+            if (this->doings.empty()) {
+                ADD_FAILURE() << "nobody answers " << front()->windowTitle().toStdString();
+                front()->close();
+                return;
+            }
             const auto next = this->doings.front();
             this->doings.erase(this->doings.begin());
             next();

@@ -83,7 +83,8 @@ inline const Bytes ImportFields = Key({ImportOrder}), ExportTree = Key({ExportOr
                    ExportFields = Key({ExportOrder, 1}), ExportGroups = Key({ExportOrder, 2});
 namespace imported {
 inline const Bytes Letters = Key({1}), // of the column's name; written by former versions
-    Heading = Key({2});                // whether the last list had the column, and what it is known by
+    Heading = Key({2}),                // whether the last list had the column, and what it is known by
+    Origin = Key({3});                 // a list or a solution; former versions know none
 }
 
 inline const Bytes ScriptTree = Key({ScriptKeys}), ScriptMenu = Key({ScriptKeys, 1}),

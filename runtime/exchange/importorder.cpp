@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <map>
 #include <set>
 
 namespace exchange {
@@ -116,15 +117,42 @@ Text lettersOf(const Text &name) {
     return letters;
 }
 
+// Other solutions call their fields as this one does, lists as their writer likes. Former versions kept the
+// two together: theirs hold for both.
+enum Origin : uint8_t { Either, OfList, OfSolution };
+Origin originOf(const std::vector<Column> &columns) {
+    return !columns.empty() && columns[0].isField ? OfSolution : OfList;
+}
+Origin otherThan(Origin origin) {
+    return origin == OfList ? OfSolution : OfList;
+}
+
 struct KnownColumn : ImportRow {
     Text heading;
-    bool isLast = false;   // the last list had it
+    bool isLast = false; // the last list had it
+    Origin origin = Either;
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
+// A whole date counts only where nothing else tells columns apart: else they take that of the present list.
+void renewDates(std::vector<KnownColumn> &known, const std::vector<Text> &headings, Origin origin) {
+    static const QRegularExpression date( // its year may be gone
+        "(?<!\\d)(\\d\\d?([-./])\\d\\d?\\2(\\d\\d)?|-\\d\\d-\\d\\d)(?!\\d)");
+    const auto undated = [](const Text &heading) { return toText(toQString(heading).remove(date)); };
+    std::multimap<Text, Text> now;
+    for (const Text &heading : headings)
+        now.emplace(undated(heading), heading);
+    std::multimap<Text, KnownColumn *> before;
+    for (KnownColumn &column : known)
+        if (column.origin != otherThan(origin)) before.emplace(undated(column.heading), &column);
+    for (const auto &[rest, column] : before)
+        if (!rest.empty() && before.count(rest) == 1 && now.count(rest) == 1)
+            column->heading = now.find(rest)->second;
+}
+
 // Those of the last list first; of a script, if it has an order of its own. `now`: the present list's.
-std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now,
-                                      const Bytes &script = {}) {
+std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Column> &now,
+                                       const Bytes &script = {}) {
     std::vector<KnownColumn> known;
     // A file that cannot be written has its own lists, which begin empty.
     FileSlot own = document.lists(), file = document.read(), list;
@@ -140,6 +168,7 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
         if (DBGet(below, key + at::imported::Heading, stored)) {
             column.heading = stored.substr(1);
             column.isLast = stored[0];
+            if (DBGet(below, key + at::imported::Origin, stored)) column.origin = Origin(stored[0]);
         } else {
             column.isFormer = true;
             column.isLast = DBGet(below, key + at::imported::Letters, stored) && stored != "-"; // no column
@@ -152,6 +181,16 @@ std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Colu
         }
         known.push_back(std::move(column));
     }
+    renewDates(known, headings, originOf(now));
+    return known;
+}
+
+// Where columns of their kind went.
+std::vector<KnownColumn> knownColumns(Document &document, const std::vector<Column> &now) {
+    std::vector<KnownColumn> known = storedColumns(document, now);
+    std::erase_if(known, [other = otherThan(originOf(now))](const KnownColumn &column) {
+        return column.origin == other;
+    });
     return known;
 }
 
@@ -196,8 +235,11 @@ bool isLastList(Document &document, const std::vector<Column> &columns) {
 }
 
 ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, const Bytes &script) {
-    const std::vector<KnownColumn> known = knownColumns(document, columns, script);
-    if (hasImportOrder(document, script)) return {known.begin(), known.end()};
+    if (hasImportOrder(document, script)) {
+        const std::vector<KnownColumn> own = storedColumns(document, columns, script);
+        return {own.begin(), own.end()};
+    }
+    const std::vector<KnownColumn> known = knownColumns(document, columns);
     const bool isLikeLast = size_t(std::ranges::count(known, true, &KnownColumn::isLast)) == columns.size();
     ImportOrder order;
     for (const Text &heading : headingsFor(document, columns)) {
@@ -218,12 +260,24 @@ ImportOrder lastOrder(Document &document, const std::vector<Column> &columns, co
 Failure writeImportOrder(Document &document, const ImportOrder &order, const std::vector<Column> &columns,
                          bool isTaken) {
     const std::vector<Text> headings = headingsFor(document, columns);
+    const ImportOrder before = lastOrder(document, columns);
+    const Origin origin = originOf(columns);
     std::vector<KnownColumn> known;
-    for (size_t i = 0; i < columns.size(); ++i)
-        known.push_back({i < order.size() ? order[i] : ImportRow(), headings[i], isTaken});
-    for (KnownColumn &former : knownColumns(document, columns)) {
+    for (size_t i = 0; i < columns.size(); ++i) {
+        ImportRow row = i < order.size() ? order[i] : ImportRow();
+        // Others may write what this password may not.
+        if (!isImportable(document, row.field, true) &&
+            (before[i].field.empty() || before[i].field == row.field))
+            row = before[i];
+        known.push_back({std::move(row), headings[i], isTaken, origin});
+    }
+    for (KnownColumn &former : storedColumns(document, columns)) {
         // What may be a record's value would be taken for a name later.
-        if (former.isFormer || std::ranges::count(headings, former.heading) > 0) continue;
+        if (former.isFormer) continue;
+        if (std::ranges::count(headings, former.heading) > 0) {
+            if (former.origin == origin) continue;
+            former.origin = otherThan(origin);
+        }
         former.isLast = false;
         known.push_back(std::move(former));
     }
@@ -233,7 +287,8 @@ Failure writeImportOrder(Document &document, const ImportOrder &order, const std
     for (const KnownColumn &column : known) {
         DBIncSerialNumber(key);
         if (!DBPut(list, key, char(column.imports) + column.field) ||
-            !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading))
+            !DBPut(list, key + at::imported::Heading, char(column.isLast) + column.heading) ||
+            !DBPut(list, key + at::imported::Origin, Text(1, char(column.origin))))
             return engineFailure();
     }
     return {};

@@ -27,7 +27,7 @@ struct Column {
     int width = 0;        // characters, where the format has fixed widths
     bool readable = true; // else its values stay out
     // Of fields of another solution:
-    bool summary = false;
+    bool isField = false, summary = false;
     bool isHidden() const { return !readable && name.empty(); } // by a password
 };
 

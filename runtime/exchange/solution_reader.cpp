@@ -63,6 +63,7 @@ private:
         FieldDefinition definition;
         if (!GetFieldDefinition(document, field, definition)) return;
         Column column;
+        column.isField = true;
         column.readable = definition.state != NoAccess;
         if (column.readable) {
             column.name = fieldName(document, {{}, field});

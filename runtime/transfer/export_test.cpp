@@ -114,6 +114,15 @@ TEST(Export, ABackupBehindACopyWithoutRecordsHasThem) {
         EXPECT_EQ((*openDocument(solution.path(name)))->recordCount(), records) << name;
 }
 
+// A text that is called so opens nowhere.
+TEST(Export, ASpreadsheetsNameIsAskedForAgain) {
+    Exporting solution;
+    EXPECT_EQ(solution.exportTo("clienti.xlsx"), Fail::Stopped);
+    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    EXPECT_EQ(solution.answers.reports[0].about, "clienti.xlsx");
+    EXPECT_EQ(solution.content("clienti.xlsx"), "no file");
+}
+
 TEST(Export, TheOrderIsChosenAndRemembered) {
     Exporting solution;
     {

@@ -15,7 +15,7 @@ using exchange::ExportRequest;
 
 namespace {
 
-constexpr int AskTitle = 3998, OneRepetition = 3901;
+constexpr int AskTitle = 3998, OneRepetition = 3901, NameOfSheet = 3909;
 
 // What the step names, else what the user chooses.
 bool chooseFile(const Document &document, const CommandCall &call, ExportRequest &request) {
@@ -38,7 +38,14 @@ bool chooseFile(const Document &document, const CommandCall &call, ExportRequest
         types.push_back(type.code);
         asked.types.push_back(exchange::forDialog(type));
     }
-    if (!questions().file(asked)) return false;
+    for (;;) {
+        if (!questions().file(asked)) return false;
+        const QFileInfo named(asked.path);
+        const QString ending = named.suffix().toLower();
+        if (ending != "xlsx" && ending != "ods") break;
+        questions().report({NameOfSheet, {}, toText(named.fileName())});
+        asked.path = named.path() + '/' + named.completeBaseName() + ".csv";
+    }
     request.path = asked.path.toStdString();
     settings.setType(Text(exchange::typeOfName(request.path, types[size_t(asked.type)])));
     return true;

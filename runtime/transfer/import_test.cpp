@@ -44,6 +44,17 @@ public:
         CommandCall call = frontCall();
         failure = perform(Do::ImportRecords, call);
     }
+    // By a script that names its file, while it captures errors.
+    int importAtNight(const std::string &path) {
+        CommandCall call = frontCall();
+        call.ask = false;
+        call.step = Step::ImportRecords;
+        call.options = Step::HasFile;
+        call.file = path;
+        dialogs::ScriptErrors script;
+        script.running = script.captured = true;
+        return perform(Do::ImportRecords, call).code;
+    }
     std::string shown() {
         std::string all;
         const CatalogKey name = *findFieldByName(document(), "Nome"),
@@ -255,16 +266,7 @@ TEST(Import, AScriptThatAsksNothingAsksAboutOtherColumns) {
         }
         EXPECT_EQ(solution.document().recordCount(), asks ? 3 : 4);
         EXPECT_EQ(solution.shown(), asks ? "Verdi 41/" : "Neri 42/");
-
-        // One that names its file may run at night.
-        CommandCall call = frontCall();
-        call.ask = false;
-        call.step = Step::ImportRecords;
-        call.options = Step::HasFile;
-        call.file = path;
-        dialogs::ScriptErrors script;
-        script.running = script.captured = true;
-        EXPECT_EQ(perform(Do::ImportRecords, call).code, asks ? int(Fail::NothingToImport) : 0);
+        EXPECT_EQ(solution.importAtNight(path), asks ? int(Fail::NothingToImport) : 0);
     }
 }
 
@@ -390,12 +392,9 @@ TEST(Import, ListsWithNamesAndThoseWithoutLeaveEachOtherAlone) {
     EXPECT_EQ(import(named, {[] { click(8); }}), "Nome/Anni/Nascita/"); // replaces records
     const int before = solution.document().recordCount();
     solution.answers.files = {nameless};
-    User user({[&] {
-        EXPECT_EQ(rows(4), "Nome/Nascita/Anni/");
-        click(1);
-    }});
+    User user({[] { EXPECT_EQ(rows(4), "Nome/Nascita/Anni/"); }, [] { click(7); }, [] { click(1); }});
     solution.run("Subito");
-    EXPECT_EQ(solution.document().recordCount(), before + 1) << "that list's are added";
+    EXPECT_EQ(solution.document().recordCount(), before + 1);
 }
 
 TEST(Import, ALaterFieldTakesNoColumnThatIsLeftOut) {
@@ -447,6 +446,12 @@ TEST(Import, WhatIsNewInTheNextListTakesItsField) {
         {"Nome,Via", "Nome,-", "Via", "Nome,Via", "Nome,Via"},
         {"Cliente,Eta", "Nome,Anni", "Via", "Cliente,Eta,Via,Nome", "Nome,Anni,Via,-"},
         {"Nome,2026", "Nome,Anni", "", "Nome,2027", "Nome,Anni"},
+        {"Nome,Dal 01/03/2026", "Nome,Anni", "", "Nome,Dal 1.4.27", "Nome,Anni"},
+        {"Nome,Dal 2026-03-01", "Nome,Anni", "", "Nome,Dal 2026-04-01", "Nome,Anni"},
+        {"Nome,Quota 03/2026", "Nome,Anni", "", "Nome,Quota 04/2026", "Nome,-"},
+        // Nothing else tells them apart.
+        {"Al 1/3/2026,Al 1/4/2026", "Nome,Anni", "", "Al 1/4/2026,Al 1/5/2026", "Anni,-"},
+        {"1/3/2026,1/4/2026", "Nome,Anni", "", "1/4/2026,1/5/2026", "Anni,-"},
         {"Nome,Anni", "Nome,Anni", "", ",", "Nome,Anni"}, // the same list, without its names
     };
     for (const auto &[last, paired, made, now, fields] : cases) {
@@ -512,6 +517,77 @@ TEST(Import, WhatAFormerVersionHasPairedHolds) {
     }
 }
 
+void forgetOrigins(Document &document) { // the version before kept none
+    FileSlot slot = document.lists(), entries;
+    Action action;
+    ASSERT_TRUE(DBFindPtr(slot, at::ImportFields, entries));
+    for (const Bytes &key : DBKeysBelow(slot, at::ImportFields))
+        ASSERT_TRUE(DBDelete(entries, key + at::imported::Origin));
+    ASSERT_FALSE(action.commit());
+}
+
+TEST(Import, AMonthlyListStaysPairedBehindAnUpdate) {
+    Importing solution;
+    Document &document = solution.document();
+    const auto pair = [&](const char *list) {
+        Action action;
+        EXPECT_FALSE(exchange::writeImportOrder(document, rowsOf(document, "Nome,Anni"), columnsOf(list)));
+        EXPECT_FALSE(action.commit());
+    };
+    pair("Codice,Dal 1/3/2026");
+    forgetOrigins(document);
+    for (const char *list : {"Codice,Dal 1/3/2026", "Codice,Dal 1/4/2026", "Codice,Dal 1/5/2026"}) {
+        EXPECT_EQ(exchange::lastOrder(document, columnsOf(list)), rowsOf(document, "Nome,Anni")) << list;
+        EXPECT_TRUE(exchange::isLastList(document, columnsOf(list))) << list;
+        pair(list);
+    }
+}
+
+TEST(Import, OtherSolutionsAndListsArePairedApart) {
+    Importing solution;
+    Document &document = solution.document();
+    const std::vector<exchange::Column> list = columnsOf("Nome,Eta");
+    std::vector<exchange::Column> fields = list;
+    for (exchange::Column &field : fields)
+        field.isField = true;
+    const auto pair = [&](const std::vector<exchange::Column> &columns, const char *paired) {
+        Action action;
+        EXPECT_FALSE(exchange::writeImportOrder(document, rowsOf(document, paired), columns));
+        EXPECT_FALSE(action.commit());
+    };
+    const auto paired = [&](const std::vector<exchange::Column> &columns, const char *fields) {
+        return exchange::lastOrder(document, columns) == rowsOf(document, fields);
+    };
+    pair(list, "Nome,Anni");
+    EXPECT_TRUE(paired(fields, "-,-"));
+    pair(fields, "-Nome,Nascita");
+    EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "-Nome,Nascita"));
+    EXPECT_FALSE(exchange::isLastList(document, list)) << "what is stored of the last import is the other's";
+
+    // What was paired before they were told apart holds for both, until either is paired anew.
+    pair(list, "Nome,Anni");
+    forgetOrigins(document);
+    EXPECT_TRUE(paired(list, "Nome,Anni") && paired(fields, "Nome,Anni"));
+    pair(list, "Nascita,Nome");
+    EXPECT_TRUE(paired(list, "Nascita,Nome") && paired(fields, "Nome,Anni"));
+}
+
+TEST(Import, WhatAPasswordMayNotWriteStaysPairedForOthers) {
+    Importing solution(std::string(People) + R"(
+group Banco
+  field Anni read only
+  field Nascita read only
+password capo full access
+password banco edit create group Banco default
+)");
+    pairAsFormerVersion(solution.document(), "cliente,eta", "Nome,Anni");
+    User user({[] { click(1); }});
+    solution.import(solution.put("a.mer", "Cliente,Eta,Nascita\nVerdi,41,\n"));
+    EXPECT_EQ(solution.shown(), "Verdi /");
+    EXPECT_EQ(exchange::lastOrder(solution.document(), columnsOf("Cliente,Eta,Nascita")),
+              rowsOf(solution.document(), "Nome,Anni,-"));
+}
+
 TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
     for (const bool replaces : {false, true}) {
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n");
@@ -526,7 +602,7 @@ TEST(Import, AFirstRecordThatComesAgainIsNoNamesForAScript) {
             return solution.shown();
         };
         {
-            User user({[] { click(1); }});
+            User user({[replaces] { click(replaces ? 8 : 7); }, [] { click(1); }});
             EXPECT_EQ(take(), "Rossi 31/Bianchi 21/");
         }
         EXPECT_EQ(take(), "Rossi 31/Bianchi 21/") << "it was asked once";
@@ -636,6 +712,12 @@ TEST(Import, AShorterListTakesNoColumnFromTheNextOne) {
     EXPECT_EQ(solution.shown(), "Verdi 51/Neri 52/");
 }
 
+int chosen() { // to add or to replace; 0: neither
+    for (const int radio : {7, 8})
+        if (qobject_cast<QRadioButton *>(item(radio))->isChecked()) return radio;
+    return 0;
+}
+
 TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     Importing solution(std::string(People) + "script Cambia\n  import a.csv replace\n");
     const std::string path = solution.put("a.csv", "trenta,Neri\n41,Verdi\n42,Bruni\n");
@@ -649,22 +731,26 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/"); // the first age is no number
     EXPECT_TRUE(exchange::importSettings(solution.document()).replaces);
 
-    // Weeks later Return must not do it again; a script that replaces goes on so.
-    bool adds = false, replaces = false;
-    const auto look = [&] {
-        adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
-        replaces = qobject_cast<QRadioButton *>(item(8))->isChecked();
-        click(2);
-    };
+    // Weeks later Return neither does it again nor adds them; a script that replaces goes on so.
     {
-        User user({look});
+        User user({[] {
+                       EXPECT_EQ(chosen(), 0);
+                       QTest::keyClick(front(), Qt::Key_Return);
+                   },
+                   [] { QTest::keyClick(item(7), Qt::Key_Space); },
+                   [] {
+                       EXPECT_TRUE(item(1)->isEnabled());
+                       click(2);
+                   }});
         solution.import(path);
-        EXPECT_TRUE(adds && !replaces);
+        EXPECT_EQ(solution.shown(), "Neri 30/Verdi 41/");
     }
-    User user({look});
+    User user({[] {
+        EXPECT_EQ(chosen(), 8);
+        click(2);
+    }});
     solution.answers.files = {path};
     solution.run("Cambia");
-    EXPECT_TRUE(replaces && !adds);
 }
 
 TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
@@ -727,6 +813,9 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
         {"Nome;Anni\nVerdi;41\n", 1, "Nome;Anni\nNeri;42\n", "Neri 42/", false, true},
         {"Nome;Via\nVerdi;x\nNeri;y\n", 1, "Nome;Via;Anni\nVerdi;x;42\nNeri;y;43\n", "Verdi 30/Neri 20/",
          true},
+        // Not what is shown, but another supplier's.
+        {"Nome;Anni\nVerdi;31\nNeri;21\n", 1, "Nome;Anni\nBruni;42\n", "Verdi 31/Neri 21/", true},
+        {"n;m;Verdi\nn;m;Neri\n", 2, "n;m;Bruni\nn;m;Russo\nn;m;Costa\n", "Verdi 30/Neri 20/", true},
     };
     for (const auto &[first, answer, second, shown, asks, adds] : cases) {
         SCOPED_TRACE(second);
@@ -736,13 +825,15 @@ TEST(Import, AScriptThatAsksNothingAddsOrReplacesAsItWasDoneLast) {
             User user({[adds] { click(adds ? 7 : 8); }, [] { click(1); }});
             solution.import(solution.put("a.csv", first));
         }
-        solution.answers.files = {solution.put("a.csv", second)};
+        const std::string path = solution.put("a.csv", second);
+        solution.answers.files = {path};
         std::vector<std::function<void()>> acts;
         if (asks) acts.push_back([] { click(2); });
         User user(acts);
         solution.run("Subito");
         EXPECT_EQ(solution.shown(), shown);
         EXPECT_EQ(solution.document().recordCount(), adds ? 4 : 2);
+        EXPECT_TRUE(!asks || solution.importAtNight(path) == Fail::NothingToImport);
     }
 }
 
@@ -770,8 +861,8 @@ TEST(Import, AScriptFillsNoFieldThatWasMadeSince) {
     }
 }
 
-// A second Return would overwrite what is found.
-TEST(Import, AScriptThatHasToAskBeginsWithAddingWhereThatIsAllowed) {
+// Return alone would overwrite what is found, or double it.
+TEST(Import, AScriptThatHasToAskBehindAReplaceChoosesOnlyWhatIsLeft) {
     for (const bool mayAdd : {true, false}) {
         Importing solution(std::string(People) + "script Subito\n  import without dialog\n" +
                            "password capo full access\npassword banco edit " + (mayAdd ? "create " : "") +
@@ -782,13 +873,12 @@ TEST(Import, AScriptThatHasToAskBeginsWithAddingWhereThatIsAllowed) {
             solution.document(), orderOf(solution.document(), {"Nome", "Anni"}), {{"Cliente"}, {"Eta"}}));
         ASSERT_FALSE(action.commit());
         solution.answers.files = {solution.put("a.mer", "Nome,Via\nVerdi,x\n")};
-        bool adds = false;
-        User user({[&] {
-            adds = qobject_cast<QRadioButton *>(item(7))->isChecked();
+        User user({[mayAdd] {
+            EXPECT_EQ(chosen(), mayAdd ? 0 : 8);
+            EXPECT_EQ(item(1)->isEnabled(), !mayAdd);
             click(2);
         }});
         solution.run("Subito");
-        EXPECT_EQ(adds, mayAdd);
     }
 }
 

@@ -30,7 +30,7 @@ public:
           m_settings(exchange::importSettings(document, m_script)) {
         const bool isOwn = call.options & Step::RestoresSettings; // a script's
         m_settings.byNames &= isOwn;                              // else a script left it there
-        if (showsDialog(call)) ask();
+        m_asks = showsDialog(call);
     }
 
     Failure run() {
@@ -51,13 +51,6 @@ private:
     static Bytes scriptFor(const Document &document, const CommandCall &call) {
         const bool isOwn = call.options & Step::RestoresSettings;
         return isOwn || !showsDialog(call) ? broughtFrom(document, Setting::ImportOrder) : Bytes();
-    }
-
-    // Who replaced records weeks ago wants to add some today. A script has said what it wants, and who may
-    // only replace has no choice.
-    void ask() {
-        m_asks = true;
-        m_settings.replaces &= !m_script.empty() || !m_document.may(PrivilegeCreateRecords);
     }
 
     Failure takeRows() {
@@ -98,9 +91,9 @@ private:
         if (m_document.recordCount() == 0) m_settings.replaces = false;
         const bool isKnown = m_settings.byNames || exchange::hasImportOrder(m_document, m_script) ||
                              exchange::isLastList(m_document, m_source.columns());
-        if (!m_asks && !isKnown) {
+        if (!m_asks && !(isKnown && isForShownRecords())) {
             if (isUnattended()) return Fail::NothingToImport;
-            ask();
+            m_asks = true;
         }
         if (!m_document.may(PrivilegeCreateRecords) && m_asks && !m_settings.replaces)
             questions().report(Fail::MayNotCreate);
@@ -125,6 +118,17 @@ private:
         if (Failure failure = remember(!unclear)) return failure; // also for who cancels what is asked
         if (unclear) return unclear;
         return agreesToLosses() && (!m_asks || askOptions()) ? Failure() : Fail::Stopped;
+    }
+
+    // What is replaced does not come back: without a dialog only a list with a row for each record does it
+    // again. A script that has settings of its own counts on them.
+    bool isForShownRecords() {
+        if (!m_settings.replaces || !m_script.empty()) return true;
+        const int shown = RecordCursor(m_document, shownList(m_document)).count();
+        int rows = m_source.isNamed && !m_source.hasNames() ? -1 : 0;
+        while (rows <= shown && m_source.rows->next())
+            ++rows;
+        return !m_source.rows->rewind() && rows == shown;
     }
 
     // One that names its file may run at night.

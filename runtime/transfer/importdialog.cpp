@@ -66,7 +66,11 @@ public:
         m_dialog.enable(CharacterMenu, !fixed);
         const bool mayAdd = document.may(PrivilegeCreateRecords);
         const bool mayReplace = document.may(PrivilegeEditRecords) && document.recordCount() > 0;
+        // Who replaced records weeks ago may want to add some today: either would harm if it were not meant.
+        const bool isOpen = settings.replaces && script.empty() && mayAdd && mayReplace;
         m_dialog.setChecked(mayReplace && (settings.replaces || !mayAdd) ? ReplaceRadio : AddRadio);
+        if (isOpen) m_dialog.setUndecided(AddRadio);
+        m_dialog.enable(ImportButton, !isOpen);
         m_dialog.enable(AddRadio, mayAdd);
         m_dialog.enable(ReplaceRadio, mayReplace);
         begin();
@@ -110,6 +114,10 @@ private:
             if (fields().lastAction() == List::Marked || fields().lastAction() == List::Moved)
                 m_dialog.setChoice(ArrangementMenu, int(Arrangement::Custom));
             values().select(fields().selected());
+            break;
+        case AddRadio:
+        case ReplaceRadio:
+            m_dialog.enable(ImportButton);
             break;
         case ArrangementMenu:
             if (m_dialog.choice(item) != int(Arrangement::Custom))
