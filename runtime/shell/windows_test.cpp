@@ -75,6 +75,27 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+TEST(Windows, GiveTheKeysBackToTheOneThatWasInFrontBefore) {
+    for (const bool behindTabs : {true, false}) {
+        Program program("field Nome text\nfile Clienti.TB3\nfield Nome text\nfile Articoli.TB3\n"
+                        "field Nome text\nfile Listino.TB3\nfield Nome text\n");
+        std::map<Text, DocumentWindow *> windows;
+        for (const char *name : {"Clienti", "Articoli", "Listino"}) {
+            program.shell().open({QString::fromStdString(program.path()).replace("Prova", name)});
+            windows[name] = &program.window();
+        }
+        if (!behindTabs) program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+        for (const char *name : {"Listino", "Clienti", "Articoli"})
+            showDocument(windows[name]->document());
+        if (!behindTabs) frameOf(*windows["Listino"])->showMinimized();
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(&program.window(), windows["Clienti"]);
+        EXPECT_TRUE(windows["Clienti"]->window().widget()->hasFocus());
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(program.document().title(), behindTabs ? "Listino" : "Prova") << "not what is minimised";
+    }
+}
+
 TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
     Program program(Rentals);
     DocumentWindow &first = program.window();

@@ -104,7 +104,10 @@ struct Frame::State : Observer {
         if (View *view = this->view(document)) {
             view->rememberPlace();
             filled |= view->subWindow()->isMaximized();
-            if (view == front()) frame.holdWindows(false); // else none of the others can take its place
+            if (view == front()) {
+                frame.holdWindows(false); // else none of the others can take its place
+                showFormer(*view);
+            }
         }
         closedFiles.insert(document.path());
         forget(document.id());
@@ -396,7 +399,7 @@ bool showFormer(DocumentWindow &window) {
     std::map<const QMdiSubWindow *, View *> wanted;
     for (const Document *document : openDocuments())
         if (auto *view = static_cast<View *>(windowOf(*document));
-            view && view != &window && !view->staysBehind)
+            view && view != &window && !view->staysBehind && !view->subWindow()->isMinimized())
             wanted[view->subWindow()] = view;
     auto &view = static_cast<View &>(window);
     const QList<QMdiSubWindow *> all =
