@@ -142,6 +142,63 @@ TEST(Windows, TakeAlongTheFilesThatNobodySeesWhenTheyClose) {
     EXPECT_EQ(open(), std::set<Text>{"Noleggi"});
 }
 
+// The customer shows the orders, and these their rows.
+TEST(Windows, TakeAlongWhatTheyHaveShownThroughAClosedOne) {
+    Program program(R"(
+field Codice number
+relationship Ordini
+  file Ordini.TB3
+  match Codice = Cliente
+layout Scheda
+  body 200
+    portal Ordini 10 10 300 60 rows 3
+      field Ordini::Numero 1 1 100 18
+table Codice
+  1
+file Ordini.TB3
+field Numero number
+field Cliente number
+relationship Righe
+  file Righe.TB3
+  match Numero = Ordine
+layout Scheda
+  body 200
+    portal Righe 10 10 300 60 rows 3
+      field Righe::Ordine 1 1 100 18
+table Numero | Cliente
+  7 | 1
+file Righe.TB3
+password capo full access
+field Ordine number
+table Ordine
+  7
+file Altra.TB3
+field Nome text
+)");
+    const auto pathOf = [&](const char *name) {
+        return QString::fromStdString(program.path()).replace("Prova", name);
+    };
+    {
+        User user({[] {
+            QTest::keyClicks(QApplication::focusWidget(), "capo");
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        }});
+        program.shell().open({pathOf("Altra")});
+        showDocument(*documentAt(program.path()));
+        program.shell().open({pathOf("Ordini")});
+        program.idle(2);
+    }
+    const auto isOpen = [&](const char *name) { return documentAt(pathOf(name).toStdString()) != nullptr; };
+    ASSERT_TRUE(isOpen("Righe"));
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    program.idle(2);
+    ASSERT_EQ(program.document().title(), "Prova");
+    EXPECT_TRUE(isOpen("Righe")) << "else its password would be asked for again";
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(program.document().title(), "Altra");
+    EXPECT_EQ(openDocuments().size(), 1u);
+}
+
 TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {
     const struct {
         std::string password;

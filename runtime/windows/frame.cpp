@@ -384,14 +384,16 @@ bool closeUnseen(const std::string &path, bool anyway) {
 }
 
 Failure closeWithUnseen(Document &document) {
-    std::set<int> shown;
-    for (const Document *open : openDocuments())
-        if (open != &document && windowOf(*open)) shown.insert(open->id());
-    std::set<int> needed = neededOnlyBy(document.id(), shown);
-    needed.erase(document.id());
+    std::set<int> open, seen;
+    for (const Document *each : openDocuments()) {
+        open.insert(each->id());
+        if (each != &document && windowOf(*each)) seen.insert(each->id());
+    }
+    seen = withNeeded(std::move(seen)); // also through this one, which may open again for them
     if (const Failure failure = closeDocument(document)) return failure;
-    for (const int id : needed)
-        if (Document *file = documentById(id)) closeDocument(*file); // else it stays, and is told at the end
+    for (const int id : open) // those that need others first: they are older
+        if (Document *file = documentById(id); file && !seen.contains(id))
+            closeDocument(*file); // else it stays, and is told at the end
     return {};
 }
 
