@@ -75,6 +75,28 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+// As on another day with a larger screen, or a further one.
+TEST(Windows, OpenInSightWhereTheirPlaceIsOnNoScreen) {
+    Program program(Rentals);
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    WindowStateRecord state = windowState(program.document());
+    state.window = state.window2 = {100, 5000, 900, 6000};
+    state.flags &= ~(1u << 21); // not maximised
+    frameOf(program.window())->setGeometry(toQRect(state.window));
+    program.restart();
+    const auto isSeen = [&] {
+        const QMdiSubWindow *frame = frameOf(program.window());
+        return frame->parentWidget()->rect().contains(frame->geometry());
+    };
+    EXPECT_TRUE(isSeen());
+    program.restart();
+    EXPECT_EQ(windowState(program.document()).window, state.window) << "the screen may come back";
+    const QRect chosen(30, 20, 500, 300);
+    frameOf(program.window())->setGeometry(chosen);
+    program.restart();
+    EXPECT_EQ(frameOf(program.window())->geometry(), chosen);
+}
+
 TEST(Windows, GiveTheKeysBackToTheOneThatWasInFrontBefore) {
     for (const bool behindTabs : {true, false}) {
         Program program("field Nome text\nfile Clienti.TB3\nfield Nome text\nfile Articoli.TB3\n"
