@@ -115,6 +115,10 @@ TEST(Windows, GiveTheKeysBackToTheOneThatWasInFrontBefore) {
         EXPECT_TRUE(windows["Clienti"]->window().widget()->hasFocus());
         program.key(Qt::Key_W, Qt::ControlModifier);
         EXPECT_EQ(program.document().title(), behindTabs ? "Listino" : "Prova") << "not what is minimised";
+        if (behindTabs) continue;
+        program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(program.document().title(), "Listino") << "it is behind a tab now";
     }
 }
 

@@ -398,14 +398,16 @@ Failure closeWithUnseen(Document &document) {
 }
 
 bool showFormer(DocumentWindow &window) {
+    auto &view = static_cast<View &>(window);
+    const QMdiArea &area = *view.subWindow()->mdiArea();
+    const bool behindTabs = area.viewMode() == QMdiArea::TabbedView; // there all are in sight
     std::map<const QMdiSubWindow *, View *> wanted;
     for (const Document *document : openDocuments())
-        if (auto *view = static_cast<View *>(windowOf(*document));
-            view && view != &window && !view->staysBehind && !view->subWindow()->isMinimized())
-            wanted[view->subWindow()] = view;
-    auto &view = static_cast<View &>(window);
-    const QList<QMdiSubWindow *> all =
-        view.subWindow()->mdiArea()->subWindowList(QMdiArea::ActivationHistoryOrder);
+        if (auto *other = static_cast<View *>(windowOf(*document));
+            other && other != &view && !other->staysBehind &&
+            (behindTabs || !other->subWindow()->isMinimized()))
+            wanted[other->subWindow()] = other;
+    const QList<QMdiSubWindow *> all = area.subWindowList(QMdiArea::ActivationHistoryOrder);
     const auto last =
         std::find_if(all.rbegin(), all.rend(), [&](auto *each) { return wanted.contains(each); });
     if (last == all.rend()) return false;
