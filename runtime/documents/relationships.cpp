@@ -47,6 +47,11 @@ public:
             return each.second.title == title && placeOfSolution(m_document, each.first);
         });
     }
+    void closing(Document &other) override { // what that has led to stays needed: it may open again
+        if (!needed.contains(other.id())) return;
+        const std::set<int> also = other.state<Related>().needed;
+        needed.insert(also.begin(), also.end());
+    }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
             if (change.document != m_document.id()) continue;

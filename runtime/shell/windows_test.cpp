@@ -219,7 +219,12 @@ field Nome text
     program.key(Qt::Key_W, Qt::ControlModifier);
     program.idle(2);
     ASSERT_EQ(program.document().title(), "Prova");
+    showDocument(*documentAt(pathOf("Altra").toStdString()));
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    program.idle(2);
     EXPECT_TRUE(isOpen("Righe")) << "else its password would be asked for again";
+    program.shell().open({pathOf("Altra")});
+    showDocument(*documentAt(program.path()));
     program.key(Qt::Key_W, Qt::ControlModifier);
     EXPECT_EQ(program.document().title(), "Altra");
     EXPECT_EQ(openDocuments().size(), 1u);

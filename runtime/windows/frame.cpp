@@ -384,13 +384,13 @@ bool closeUnseen(const std::string &path, bool anyway) {
 }
 
 Failure closeWithUnseen(Document &document) {
+    if (const Failure failure = closeDocument(document)) return failure;
     std::set<int> open, seen;
     for (const Document *each : openDocuments()) {
         open.insert(each->id());
-        if (each != &document && windowOf(*each)) seen.insert(each->id());
+        if (windowOf(*each)) seen.insert(each->id());
     }
-    seen = withNeeded(std::move(seen)); // also through this one, which may open again for them
-    if (const Failure failure = closeDocument(document)) return failure;
+    seen = withNeeded(std::move(seen));
     for (const int id : open) // those that need others first: they are older
         if (Document *file = documentById(id); file && !seen.contains(id))
             closeDocument(*file); // else it stays, and is told at the end
