@@ -310,19 +310,22 @@ void frmMain::placeWindow() {
     if (restore != 0) {
         const int least = forms::pixels(3000);
         resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
+        const QPoint middle(value("Win_X", 0) + width() / 2, value("Win_Y", 0) + height() / 2);
+        if (QScreen *there = QGuiApplication::screenAt(middle)) setScreen(there);
     }
     // The settings may come from a larger screen.
-    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    const QRect screen = this->screen()->availableGeometry();
     const QSize room = forms::roomOnScreen(this), frame = screen.size() - room;
     resize(size().boundedTo(room));
     forms::centreOnScreen(this);
     if (restore == 0) return;
     const auto inside = [](int edge, int window, int begin, int length) {
-        if (edge < 0 || edge > begin + length) return begin;
+        if (edge > begin + length) return begin;
         return qBound(begin, edge, qMax(begin, begin + length - window));
     };
     move(inside(value("Win_X", x()), width() + frame.width(), screen.x(), screen.width()),
          inside(value("Win_Y", y()), height() + frame.height(), screen.y(), screen.height()));
+    placed_ = {pos(), size()};
     int state = 0;
     if (bLeggiInt(ini, "Win_Stato", &state)) {
         if (state == 1) setWindowState(Qt::WindowMinimized);
@@ -776,9 +779,14 @@ bool frmMain::Chiudi() {
     const auto write = [&](const char *key, int value) {
         bScriviStr(ini, key, (value >= 0 ? " " : "") + QString::number(value));
     };
-    if (!isMaximized() && !isMinimized()) {
+    // Who has left it where it came back may have a place on a screen that is not there today.
+    const bool moved = isMaximized() ? !screen()->geometry().contains(placed_.center())
+                                     : !isMinimized() && QRect(pos(), size()) != placed_;
+    if (moved) {
         write("Win_X", forms::twips(x()));
         write("Win_Y", forms::twips(y()));
+    }
+    if (moved && !isMaximized()) {
         write("Win_Alt", forms::twips(height()));
         write("Win_Lar", forms::twips(width()));
     }

@@ -100,6 +100,7 @@ private:
     std::unique_ptr<RecordForm> form_;
     std::array<int, 8> aPaginaRecord{}; // the page each record form showed last
     std::array<QVariant, 8> aRecord;    // and its record: what is typed on that page is meant for it
+    QRect placed_;                      // where it came back, with its frame; null where it is always centred
     bool closing_ = false;
     bool ricordato_ = false; // the open archive, as the one used last
 };

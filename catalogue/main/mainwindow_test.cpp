@@ -181,6 +181,16 @@ TEST_F(Program, KeepsEditsAndItsPlaceOverARestart) {
     window->resize(5000, 4000); // on a larger screen
     restart();
     EXPECT_TRUE(window->screen()->availableGeometry().contains(window->geometry()));
+    window->close();
+    window.reset();
+    constexpr int Elsewhere = 150000; // on a screen that may be there again tomorrow
+    bScriviStr(scfIni("Application"), "Win_X", QString::number(Elsewhere));
+    start();
+    EXPECT_TRUE(window->screen()->availableGeometry().contains(window->geometry()));
+    restart();
+    int stored = 0;
+    EXPECT_TRUE(bLeggiInt(scfIni("Application"), "Win_X", &stored));
+    EXPECT_EQ(stored, Elsewhere);
 }
 
 TEST_F(Program, WithoutAStartCollectionThereIsOnlyTheChoiceOfOne) {

@@ -16,11 +16,9 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &reference
 Answer<std::string> placeOfSolution(Document &document, const Bytes &reference);
 // Whether it was looked for in vain; not those that nobody has needed yet.
 bool isMissing(Document &document, const Bytes &reference);
-// Closes a file that was opened to read from it, with those that it has led to: not `before`, the files that
-// were open then, nor what others need by now. All by their ids.
-void closeWithNeeded(int document, const std::set<int> &before);
-// Those that would close so, itself included.
-std::set<int> neededOnlyBy(int document, const std::set<int> &before);
+// These files with all that they have led to since they were opened, directly or through others; by their
+// ids.
+std::set<int> withNeeded(std::set<int> files);
 
 // Meanwhile only files that open by themselves do so. For the others a person is asked when they are next
 // needed.

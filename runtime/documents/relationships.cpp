@@ -38,6 +38,7 @@ public:
     explicit Related(Document &document) : m_document(document) {}
 
     std::map<Bytes, int> open;           // by file reference, their ids
+    std::set<int> needed;                // all that it has led to, also by what was defined otherwise then
     std::map<Bytes, Missing> missing;    // a person is asked for each once
     std::map<Bytes, std::string> places; // by file reference, where they were found last, or shown
 
@@ -45,6 +46,11 @@ public:
         std::erase_if(missing, [&, title = other.title()](const auto &each) {
             return each.second.title == title && placeOfSolution(m_document, each.first);
         });
+    }
+    void closing(Document &other) override { // what that has led to stays needed: it may open again
+        if (!needed.contains(other.id())) return;
+        const std::set<int> also = other.state<Related>().needed;
+        needed.insert(also.begin(), also.end());
     }
     void changed(const std::vector<Change> &changes) override {
         for (const Change &change : changes) {
@@ -235,7 +241,7 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (documentById(id) != &document) return {}; // closed while a dialog was open
     if (file.failed() && Action::current()) wanted = {id, reference};
     if (file)
-        related.open[reference] = (*file)->id();
+        related.needed.insert(related.open[reference] = (*file)->id());
     else if (open && !Action::current() && file.failure().code != Fail::TooManyRelated) // is there later
         related.missing.emplace(reference, std::move(why));
     return file;
@@ -245,32 +251,16 @@ bool isMissing(Document &document, const Bytes &reference) {
     return document.state<Related>().missing.contains(reference);
 }
 
-// With all that they have led to, directly or through others.
-static std::set<int> withNeeded(std::set<int> files) {
+std::set<int> withNeeded(std::set<int> files) {
     std::vector<int> reached(files.begin(), files.end());
     while (!reached.empty()) {
         Document *document = documentById(reached.back());
         reached.pop_back();
         if (!document) continue;
-        for (const auto &[reference, file] : document->state<Related>().open)
+        for (const int file : document->state<Related>().needed)
             if (files.insert(file).second) reached.push_back(file);
     }
     return files;
-}
-
-std::set<int> neededOnlyBy(int document, const std::set<int> &before) {
-    std::set<int> gone = withNeeded({document}), others;
-    std::erase_if(gone, [&](int file) { return before.contains(file); });
-    for (const Document *open : openDocuments())
-        if (!gone.contains(open->id())) others.insert(open->id());
-    others = withNeeded(std::move(others));
-    std::erase_if(gone, [&](int file) { return others.contains(file); });
-    return gone;
-}
-
-void closeWithNeeded(int document, const std::set<int> &before) {
-    for (const int id : neededOnlyBy(document, before)) // those that need others first: they are older
-        if (Document *file = documentById(id)) closeDocument(*file, true);
 }
 
 Failure missingFile(Document &document, const Bytes &key) {

@@ -7,8 +7,12 @@ namespace {
 
 class SolutionReader : public RowReader {
 public:
-    // With the files that its calculations have read.
-    ~SolutionReader() override { closeWithNeeded(m_document, m_openBefore); }
+    // With the files that its calculations have read, unless others need them by now.
+    ~SolutionReader() override {
+        const std::set<int> needed = withNeeded(m_openBefore);
+        for (const int id : withNeeded({m_document}))
+            if (Document *file = documentById(id); file && !needed.contains(id)) closeDocument(*file, true);
+    }
 
     Failure open(const ReaderOptions &options) {
         for (const Document *document : openDocuments())

@@ -392,37 +392,58 @@ void Shell::openWaiting() {
 
 // ---- The frame's place
 
+// Numbers of the profile, with blanks between them.
+static std::vector<int> storedNumbers(const char *key) {
+    std::vector<int> numbers;
+    for (const QString &number :
+         Profile::varelo().text(settingsSection(), key, "").split(' ', Qt::SkipEmptyParts))
+        numbers.push_back(number.toInt());
+    return numbers;
+}
+
+// A place on a screen that is not there today does not count, and stays stored until people choose another
+// one.
 void Shell::restorePlace() {
     if (m_frame->isKiosk()) return;
-    const QStringList place =
-        Profile::varelo().text(settingsSection(), "Window", "").split(' ', Qt::SkipEmptyParts);
-    const QRect screen = m_frame->screen()->availableGeometry();
+    const std::vector<int> stored = storedNumbers("Window"), middle = storedNumbers("Screen");
+    QRect rect;
+    if (stored.size() == 4) rect = QRect(stored[0], stored[1], stored[2], stored[3]);
+    const QScreen *there = nullptr;
+    if (!rect.isEmpty())
+        there = QGuiApplication::screenAt(rect.center());
+    else if (middle.size() == 2) // which it filled
+        there = QGuiApplication::screenAt({middle[0], middle[1]});
+    const bool fills = !there || rect.isEmpty(); // the first time too
+    if (!there) there = m_frame->screen();
+    const QRect screen = there->availableGeometry();
     // About what the desktop puts above it, before it is there.
     const int title = m_frame->style()->pixelMetric(QStyle::PM_TitleBarHeight) + 8;
-    QRect rect(0, 0, std::min(1100, screen.width()), std::min(760, screen.height() - title));
-    rect.moveCenter(screen.center() + QPoint(0, title / 2));
-    bool valid = place.size() == 4;
-    int numbers[4] = {};
-    for (int i = 0; valid && i < 4; ++i)
-        numbers[i] = place[i].toInt(&valid);
-    if (valid) {
-        rect = QRect(numbers[0], numbers[1], std::min(numbers[2], screen.width()),
-                     std::min(numbers[3], screen.height() - title));
+    const QSize room = screen.size() - QSize(0, title);
+    if (fills) {
+        rect.setSize(room.boundedTo({1100, 760}));
+        rect.moveCenter(screen.center() + QPoint(0, title / 2));
+    } else {
+        rect.setSize(rect.size().boundedTo(room));
         rect.moveLeft(std::clamp(rect.left(), screen.left(), screen.right() + 1 - rect.width()));
         rect.moveTop(std::clamp(rect.top(), screen.top() + title, screen.bottom() + 1 - rect.height()));
     }
     m_frame->setGeometry(rect);
-    if (place.isEmpty()) desktop::maximize(*m_frame); // the first time too
+    if (fills) desktop::maximize(*m_frame);
+    m_place = fills ? there->geometry() : rect;
 }
 
 void Shell::savePlace() {
     if (m_frame->isKiosk() || m_frame->isMinimized() || !m_frame->isVisible()) return;
-    const QRect rect = m_frame->geometry();
-    Profile::varelo().write(
-        settingsSection(), "Window",
-        m_frame->isMaximized()
-            ? QString()
-            : QString("%1 %2 %3 %4").arg(rect.x()).arg(rect.y()).arg(rect.width()).arg(rect.height()));
+    const bool fills = m_frame->isMaximized();
+    const QRect rect = fills ? m_frame->screen()->geometry() : m_frame->geometry();
+    if (std::exchange(m_place, rect) == rect) return;
+    const auto write = [](const char *key, const QString &numbers) {
+        Profile::varelo().write(settingsSection(), key, numbers);
+    };
+    write("Window",
+          fills ? QString()
+                : QString("%1 %2 %3 %4").arg(rect.x()).arg(rect.y()).arg(rect.width()).arg(rect.height()));
+    write("Screen", QString("%1 %2").arg(rect.center().x()).arg(rect.center().y()));
 }
 
 // ---- Being told to end: at logout, by a signal

@@ -55,6 +55,7 @@ private:
     Indexing m_indexing;
     DamagedFiles m_damaged;
     bool m_hasOpened = false, m_isToEnd = false;
+    QRect m_place; // where the frame has opened; of one that fills its screen, the screen
 };
 
 void addFileCommands();

@@ -350,6 +350,27 @@ TEST(Shell, ComesBackToWhereItWasLeft) {
     EXPECT_FALSE(program.window().statusAreaShown());
 }
 
+// The notebook is without its large monitor today.
+TEST(Shell, KeepsItsPlaceOnAScreenThatIsNotThere) {
+    Program program(People);
+    program.end();
+    const auto place = [] { return Profile::varelo().text(settingsSection(), "Window", {}); };
+    const QString elsewhere = "9000 100 700 500";
+    Profile::varelo().write(settingsSection(), "Window", elsewhere);
+    for (const bool moves : {false, true}) {
+        Shell shell(false);
+        shell.frame().show();
+        program.settle();
+        EXPECT_TRUE(shell.frame().screen()->geometry().contains(shell.frame().geometry().center()));
+        if (moves) shell.frame().setWindowState(Qt::WindowNoState);
+        if (moves) shell.frame().setGeometry(40, 50, 600, 400);
+        program.settle();
+        shell.quit(true);
+        EXPECT_EQ(place(), moves ? "40 50 600 400" : elsewhere);
+    }
+    Profile::varelo().write(settingsSection(), "Window", "");
+}
+
 TEST(Shell, TellsThatAFileIsReadOnlyToWhomItMatters) {
     for (const auto &[rights, notices] : {std::pair("print", 0), {"edit", 1}}) {
         Program program((std::string("field Nome text\nrecord\npassword capo full access\npassword banco ") +

@@ -75,6 +75,53 @@ TEST(Windows, StandBesideEachOtherAndComeBackThere) {
     EXPECT_TRUE(frameOf(program.window())->isMaximized());
 }
 
+// As on another day with a larger screen, or a further one.
+TEST(Windows, OpenInSightWhereTheirPlaceIsOnNoScreen) {
+    Program program(Rentals);
+    program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+    WindowStateRecord state = windowState(program.document());
+    state.window = state.window2 = {100, 5000, 900, 6000};
+    state.flags &= ~(1u << 21); // not maximised
+    frameOf(program.window())->setGeometry(toQRect(state.window));
+    program.restart();
+    const auto isSeen = [&] {
+        const QMdiSubWindow *frame = frameOf(program.window());
+        return frame->parentWidget()->rect().contains(frame->geometry());
+    };
+    EXPECT_TRUE(isSeen());
+    program.restart();
+    EXPECT_EQ(windowState(program.document()).window, state.window) << "the screen may come back";
+    const QRect chosen(30, 20, 500, 300);
+    frameOf(program.window())->setGeometry(chosen);
+    program.restart();
+    EXPECT_EQ(frameOf(program.window())->geometry(), chosen);
+}
+
+TEST(Windows, GiveTheKeysBackToTheOneThatWasInFrontBefore) {
+    for (const bool behindTabs : {true, false}) {
+        Program program("field Nome text\nfile Clienti.TB3\nfield Nome text\nfile Articoli.TB3\n"
+                        "field Nome text\nfile Listino.TB3\nfield Nome text\n");
+        std::map<Text, DocumentWindow *> windows;
+        for (const char *name : {"Clienti", "Articoli", "Listino"}) {
+            program.shell().open({QString::fromStdString(program.path()).replace("Prova", name)});
+            windows[name] = &program.window();
+        }
+        if (!behindTabs) program.choose(Do::TileWindows.menu, Do::TileWindows.item);
+        for (const char *name : {"Listino", "Clienti", "Articoli"})
+            showDocument(windows[name]->document());
+        if (!behindTabs) frameOf(*windows["Listino"])->showMinimized();
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(&program.window(), windows["Clienti"]);
+        EXPECT_TRUE(windows["Clienti"]->window().widget()->hasFocus());
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(program.document().title(), behindTabs ? "Listino" : "Prova") << "not what is minimised";
+        if (behindTabs) continue;
+        program.choose(Do::OneWindowAtATime.menu, Do::OneWindowAtATime.item);
+        program.key(Qt::Key_W, Qt::ControlModifier);
+        EXPECT_EQ(program.document().title(), "Listino") << "it is behind a tab now";
+    }
+}
+
 TEST(Windows, FillTheFrameAgainWhenAnotherOneCloses) {
     Program program(Rentals);
     DocumentWindow &first = program.window();
@@ -119,6 +166,68 @@ TEST(Windows, TakeAlongTheFilesThatNobodySeesWhenTheyClose) {
     windowOf(again)->window().select();
     program.key(Qt::Key_W, Qt::ControlModifier);
     EXPECT_EQ(open(), std::set<Text>{"Noleggi"});
+}
+
+// The customer shows the orders, and these their rows.
+TEST(Windows, TakeAlongWhatTheyHaveShownThroughAClosedOne) {
+    Program program(R"(
+field Codice number
+relationship Ordini
+  file Ordini.TB3
+  match Codice = Cliente
+layout Scheda
+  body 200
+    portal Ordini 10 10 300 60 rows 3
+      field Ordini::Numero 1 1 100 18
+table Codice
+  1
+file Ordini.TB3
+field Numero number
+field Cliente number
+relationship Righe
+  file Righe.TB3
+  match Numero = Ordine
+layout Scheda
+  body 200
+    portal Righe 10 10 300 60 rows 3
+      field Righe::Ordine 1 1 100 18
+table Numero | Cliente
+  7 | 1
+file Righe.TB3
+password capo full access
+field Ordine number
+table Ordine
+  7
+file Altra.TB3
+field Nome text
+)");
+    const auto pathOf = [&](const char *name) {
+        return QString::fromStdString(program.path()).replace("Prova", name);
+    };
+    {
+        User user({[] {
+            QTest::keyClicks(QApplication::focusWidget(), "capo");
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        }});
+        program.shell().open({pathOf("Altra")});
+        showDocument(*documentAt(program.path()));
+        program.shell().open({pathOf("Ordini")});
+        program.idle(2);
+    }
+    const auto isOpen = [&](const char *name) { return documentAt(pathOf(name).toStdString()) != nullptr; };
+    ASSERT_TRUE(isOpen("Righe"));
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    program.idle(2);
+    ASSERT_EQ(program.document().title(), "Prova");
+    showDocument(*documentAt(pathOf("Altra").toStdString()));
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    program.idle(2);
+    EXPECT_TRUE(isOpen("Righe")) << "else its password would be asked for again";
+    program.shell().open({pathOf("Altra")});
+    showDocument(*documentAt(program.path()));
+    program.key(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_EQ(program.document().title(), "Altra");
+    EXPECT_EQ(openDocuments().size(), 1u);
 }
 
 TEST(Windows, FetchAgainWhatTheyShowOfAClosedFile) {

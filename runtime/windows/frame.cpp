@@ -104,7 +104,10 @@ struct Frame::State : Observer {
         if (View *view = this->view(document)) {
             view->rememberPlace();
             filled |= view->subWindow()->isMaximized();
-            if (view == front()) frame.holdWindows(false); // else none of the others can take its place
+            if (view == front()) {
+                frame.holdWindows(false); // else none of the others can take its place
+                showFormer(*view);
+            }
         }
         closedFiles.insert(document.path());
         forget(document.id());
@@ -381,26 +384,30 @@ bool closeUnseen(const std::string &path, bool anyway) {
 }
 
 Failure closeWithUnseen(Document &document) {
-    std::set<int> shown;
-    for (const Document *open : openDocuments())
-        if (open != &document && windowOf(*open)) shown.insert(open->id());
-    std::set<int> needed = neededOnlyBy(document.id(), shown);
-    needed.erase(document.id());
     if (const Failure failure = closeDocument(document)) return failure;
-    for (const int id : needed)
-        if (Document *file = documentById(id)) closeDocument(*file); // else it stays, and is told at the end
+    std::set<int> open, seen;
+    for (const Document *each : openDocuments()) {
+        open.insert(each->id());
+        if (windowOf(*each)) seen.insert(each->id());
+    }
+    seen = withNeeded(std::move(seen));
+    for (const int id : open) // those that need others first: they are older
+        if (Document *file = documentById(id); file && !seen.contains(id))
+            closeDocument(*file); // else it stays, and is told at the end
     return {};
 }
 
 bool showFormer(DocumentWindow &window) {
+    auto &view = static_cast<View &>(window);
+    const QMdiArea &area = *view.subWindow()->mdiArea();
+    const bool behindTabs = area.viewMode() == QMdiArea::TabbedView; // there all are in sight
     std::map<const QMdiSubWindow *, View *> wanted;
     for (const Document *document : openDocuments())
-        if (auto *view = static_cast<View *>(windowOf(*document));
-            view && view != &window && !view->staysBehind)
-            wanted[view->subWindow()] = view;
-    auto &view = static_cast<View &>(window);
-    const QList<QMdiSubWindow *> all =
-        view.subWindow()->mdiArea()->subWindowList(QMdiArea::ActivationHistoryOrder);
+        if (auto *other = static_cast<View *>(windowOf(*document));
+            other && other != &view && !other->staysBehind &&
+            (behindTabs || !other->subWindow()->isMinimized()))
+            wanted[other->subWindow()] = other;
+    const QList<QMdiSubWindow *> all = area.subWindowList(QMdiArea::ActivationHistoryOrder);
     const auto last =
         std::find_if(all.rbegin(), all.rend(), [&](auto *each) { return wanted.contains(each); });
     if (last == all.rend()) return false;

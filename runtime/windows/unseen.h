@@ -9,8 +9,7 @@ namespace windows {
 // Before such a file is replaced, or behind another program that has done so; the other windows fetch what
 // they lack afterwards. `anyway` as in closeDocument(). False: it is none, or in use again.
 bool closeUnseen(const std::string &path, bool anyway = false);
-// Closes a file with those that only it has led to and nobody sees: others may use them now, move or replace
-// them.
+// Closes a file with all that no other window leads to: others may use them now, move or replace them.
 documents::Failure closeWithUnseen(documents::Document &document);
 
 } // namespace windows

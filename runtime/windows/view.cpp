@@ -11,6 +11,7 @@
 #include <QGridLayout>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QScreen>
 #include <QTimer>
 
 namespace windows {
@@ -67,10 +68,10 @@ View::View(Document &document, Frame &frame, QMdiArea &area)
     QPixmap nothing(1, 1); // else its tab shows the program's picture
     nothing.fill(Qt::transparent);
     m_sub->setWindowIcon(nothing);
+    m_sub->resize(area.size() * 3 / 4); // where windows stand side by side: the area finds a place for it
     area.addSubWindow(m_sub);
     m_sub->setWindowFlags(Qt::SubWindow | Qt::CustomizeWindowHint | Qt::WindowTitleHint |
                           Qt::WindowMinMaxButtonsHint);
-    m_sub->resize(area.size() * 3 / 4); // where windows stand side by side
     m_window = std::make_unique<Window>(WindowKind::Document, m_pane);
     buildControls();
 
@@ -455,7 +456,10 @@ void View::showAtPlace(bool alone) {
     if (alone && placed) area.setViewMode(QMdiArea::SubWindowView);
     if (area.viewMode() == QMdiArea::TabbedView) return m_sub->showMaximized();
     m_sub->showNormal();
-    if (placed) m_sub->setGeometry(kept);
+    // As the program starts, the desktop may still be about to make its window as large as the screen.
+    const QRect room({}, m_frame.size().expandedTo(m_frame.screen()->size()));
+    if (placed && room.contains(kept.center())) return m_sub->setGeometry(kept);
+    if (placed) m_instead = m_sub->geometry();
 }
 
 void View::rememberPlace() {
@@ -465,7 +469,8 @@ void View::rememberPlace() {
     const bool fills = m_sub->mdiArea()->viewMode() == QMdiArea::TabbedView || m_sub->isMaximized();
     state.flags = (state.flags & ~(StatusAreaShown | Maximized)) | (statusAreaShown() ? StatusAreaShown : 0) |
                   (fills ? Maximized : 0);
-    if (!fills && !m_sub->isMinimized()) state.window = state.window2 = toRect16(m_sub->geometry());
+    if (!fills && !m_sub->isMinimized() && m_sub->geometry() != m_instead)
+        state.window = state.window2 = toRect16(m_sub->geometry());
     state.units = uint8_t(m_ruler->unit());
     const Bytes layout = m_layout.key.empty() ? stored(m_document.read(), at::LastLayout) : m_layout.key;
     const Bytes record = m_records.record();

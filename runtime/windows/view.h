@@ -114,6 +114,7 @@ private:
     Document &m_document;
     Frame &m_frame;
     QPointer<QMdiSubWindow> m_sub;
+    QRect m_instead; // of its own place, which is for a larger screen and stays stored
     DragScroll m_dragScroll{[this](int h, int v) {
         const Place before = scrolled();
         scrollBy(h, v);
