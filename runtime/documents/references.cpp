@@ -123,6 +123,20 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     });
 }
 
+// Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
+// are the document itself, or have a reference of their own.
+bool isNamesake(const Reference &reference, Document &document, const std::string &found) {
+    if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
+    const QString own = QString::fromStdString(folderOf(document));
+    const auto isBeside = [&](const Bytes &key) {
+        const Reference other = readReference(readItem(document, ItemStore::FileReferences, key).valueOr({}));
+        return !other.relative.empty() && other.relative.find(':') == Text::npos &&
+               fileIn(own, other) == found;
+    };
+    return found == document.path() ||
+           std::ranges::any_of(itemKeys(document, ItemStore::FileReferences), isBeside);
+}
+
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
 // with what was printed then. One whose name goes on behind the solution's was kept: "Listino 2026.pdf".
 bool isFormerPdf(const Reference &reference, const Document &document) {
@@ -225,8 +239,13 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
     if (!item) return item.failure();
-    if (isFormerPdf(readReference(*item), document)) return ownPdf(document);
-    const std::string path = findFile(*item, &document, FirstPlace::Own);
+    const Reference reference = readReference(*item);
+    if (isFormerPdf(reference, document)) return ownPdf(document);
+    std::string path = findFile(*item, &document, FirstPlace::Own);
+    if (!path.empty() && isNamesake(reference, document, path))
+        path = belongsToOriginal(reference, document)
+                   ? std::string()
+                   : fileIn(QString::fromStdString(reference.folder), reference);
     return path.empty() ? Answer<std::string>() : path;
 }
 
