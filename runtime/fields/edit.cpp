@@ -179,8 +179,15 @@ Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, i
     const Answer<Relationship> through = relationship.empty()
                                              ? Answer<Relationship>()
                                              : documents::relationship(*master.document(), relationship);
-    if (!through || !(through->options & Relationship::CreatesRelated))
-        return Failure{Fail::NoRecord, {}, {}};
+    if (!through || !(through->options & Relationship::CreatesRelated)) {
+        constexpr int ChooseFirst = 20;
+        const Failure none = Fail::NoRecord;
+        const CatalogKey match{{}, through ? through->masterField : Bytes()};
+        const Answer<FieldValue> chosen = getValue(master, match);
+        return through && !isRow && !chosen.failed() && (!chosen || chosen->isEmpty())
+                   ? none.told(ChooseFirst, fieldName(*master.document(), match))
+                   : none;
+    }
     return cursorOn(master, relationship, 0);
 }
 
