@@ -179,16 +179,14 @@ Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, i
     const Answer<Relationship> through = relationship.empty()
                                              ? Answer<Relationship>()
                                              : documents::relationship(*master.document(), relationship);
-    if (!through || !(through->options & Relationship::CreatesRelated)) {
-        constexpr int ChooseFirst = 20;
-        const Failure none = Fail::NoRecord;
-        const CatalogKey match{{}, through ? through->masterField : Bytes()};
-        const Answer<FieldValue> chosen = getValue(master, match);
-        return through && !isRow && !chosen.failed() && (!chosen || chosen->isEmpty())
-                   ? none.told(ChooseFirst, fieldName(*master.document(), match))
-                   : none;
-    }
-    return cursorOn(master, relationship, 0);
+    if (through && through->options & Relationship::CreatesRelated) return cursorOn(master, relationship, 0);
+    constexpr int ChooseFirst = 20;
+    const Failure none = Fail::NoRecord;
+    if (!through || isRow) return none;
+    const CatalogKey match{{}, through->masterField};
+    const Answer<FieldValue> chosen = getValue(master, match);
+    const bool isChosen = chosen.failed() || !chosen.valueOr({}).isEmpty();
+    return isChosen ? none : none.told(ChooseFirst, fieldName(*master.document(), match));
 }
 
 void keepRowsOf(FieldHost &host, int portal) {
