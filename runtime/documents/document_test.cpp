@@ -367,6 +367,20 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
         EXPECT_EQ(relatedPath(*sums, "L'anno scorso"), "");
         EXPECT_EQ(relatedPath(*sums, "Totali di allora"), "");
         EXPECT_EQ(relatedPath(*sums, "Clienti"), own / "Clienti.TB3") << "it was moved here";
+        relate(*sums, **openDocument(own / "Clienti.TB3"), "Indirizzi");
+        closeAll();
+        EXPECT_EQ(relatedPath(**openDocument(own / "Totali.TB3"), "Clienti"), own / "Clienti.TB3")
+            << "it is related twice";
+        closeAll();
+        const fs::path home = root / "Casa", office = root / "Studio";
+        fs::rename(own, home);
+        Answers answers;
+        answers.files = {home / "Fatture.TB3"}; // the person wants this year's in their place
+        EXPECT_EQ(relatedPath(**openDocument(home / "Totali.TB3"), "L'anno scorso"), home / "Fatture.TB3");
+        closeAll();
+        fs::rename(home, office);
+        EXPECT_EQ(relatedPath(**openDocument(office / "Totali.TB3"), "L'anno scorso"),
+                  office / "Fatture.TB3");
         closeAll();
     }
 }

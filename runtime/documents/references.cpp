@@ -124,17 +124,23 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
 }
 
 // Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
-// are the document itself, or have a reference of their own.
-bool isNamesake(const Reference &reference, Document &document, const std::string &found) {
+// are the document itself, or had a reference before. What got one later is the same file, moved here.
+bool isNamesake(const Bytes &key, const Reference &reference, Document &document, const std::string &found) {
     if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
     const QString own = QString::fromStdString(folderOf(document));
-    const auto isBeside = [&](const Bytes &key) {
-        const Reference other = readReference(readItem(document, ItemStore::FileReferences, key).valueOr({}));
-        return !other.relative.empty() && other.relative.find(':') == Text::npos &&
-               fileIn(own, other) == found;
+    const auto names = [&](const Reference &one) {
+        return std::ranges::any_of(std::array{one.relative, one.shortened}, [&](const Text &path) {
+            return !path.empty() && fileIn(relativeFolder(own, path), one) == found;
+        });
     };
-    return found == document.path() ||
-           std::ranges::any_of(itemKeys(document, ItemStore::FileReferences), isBeside);
+    if (names(reference)) return false;
+    if (found == document.path()) return true;
+    for (const Bytes &other : itemKeys(document, ItemStore::FileReferences)) { // the oldest first
+        if (other == key) break;
+        if (names(readReference(readItem(document, ItemStore::FileReferences, other).valueOr({}))))
+            return true;
+    }
+    return false;
 }
 
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
@@ -242,7 +248,7 @@ Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Reference reference = readReference(*item);
     if (isFormerPdf(reference, document)) return ownPdf(document);
     std::string path = findFile(*item, &document, FirstPlace::Own);
-    if (!path.empty() && isNamesake(reference, document, path))
+    if (!path.empty() && isNamesake(key, reference, document, path))
         path = belongsToOriginal(reference, document)
                    ? std::string()
                    : fileIn(QString::fromStdString(reference.folder), reference);
