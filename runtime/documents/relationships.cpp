@@ -33,16 +33,17 @@ struct Missing {
     Text title;
     int16_t code = 0;      // why: another program has it, it is not there, or it does not open
     bool wasAsked = false; // else a person still may be
-    mutable Clock::time_point looked = Clock::now();
+    mutable Clock::time_point next = Clock::now() + std::chrono::seconds(1); // to look for it
 
     bool isBusy() const { return code == Fail::FileLocked; }
-    // Looked for once a second: many values may need it, and the disk may be slow.
+    // Many values may need it, and a share that is out of reach takes seconds to say so.
     bool isThere(Document &document, const Bytes &reference) const {
-        if (!(isBusy() || code == Fail::NoFile) || Clock::now() - looked < std::chrono::seconds(1))
-            return false;
+        const Clock::time_point begun = Clock::now();
+        if (!(isBusy() || code == Fail::NoFile) || begun < next) return false;
         const Answer<std::string> place = placeOfSolution(document, reference);
         const bool isFree = place && engine::check(*place) == engine::kOk;
-        looked = Clock::now();
+        const Clock::time_point now = Clock::now();
+        next = now + std::max<Clock::duration>(std::chrono::seconds(1), 10 * (now - begun));
         return isFree;
     }
 };
