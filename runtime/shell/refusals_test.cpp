@@ -212,6 +212,10 @@ field Nota text
 relationship Clienti
   file Clienti.TB3
   match Cliente = Codice
+field Sigla text = Cliente
+relationship Sigle
+  file Clienti.TB3
+  match Sigla = Codice
 relationship Righe
   file Righe.TB3
   match Nota = Nota
@@ -220,6 +224,7 @@ layout Scheda
   body 300
     field Cliente 10 10 200 18
     field Clienti::Nome 10 40 200 18
+    field Sigle::Nome 220 40 200 18
     portal Righe 10 70 300 100 rows 4
       field Righe::Voce 1 1 200 18
 file Clienti.TB3
@@ -250,6 +255,7 @@ record
     };
     program.idle();
     EXPECT_NE(told("Clienti::Nome", 1).find("“Cliente”"), std::string::npos);
+    EXPECT_EQ(told("Sigle::Nome", 1).find("“Sigla”"), std::string::npos) << "nobody can type there";
     program.click("Righe::Voce", 2);
     EXPECT_EQ(program.inField(), "Righe::Voce") << "the empty row";
 
