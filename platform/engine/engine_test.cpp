@@ -426,6 +426,26 @@ TEST(Engine, AFileThatWasMadeInTheSameWayIsAnotherOne) {
     EXPECT_TRUE(isOverwritten(file));
 }
 
+// On two computers, say.
+TEST(Engine, ACopyThatWasOpenedAsOftenIsAnotherOne) {
+    TestFolder folder;
+    Cursor file;
+    ASSERT_EQ(create(folder / "a", "", file), kOk);
+    for (int i = 1; i < 200; ++i)
+        file.put(codes({i}), std::string(100, 'x'));
+    file = Cursor();
+    std::ofstream(folder / "b", std::ios::binary) << bytesOf(folder / "a");
+    for (const char *name : {"b", "a"}) {
+        ASSERT_EQ(open(folder / name, false, file), kOk);
+        file.put(codes({5}), std::string(100, *name));
+        file.put(codes({199}), "oggi"); // the last thing that is written is the same
+        ASSERT_EQ(flush(file), kOk);
+    }
+    EXPECT_FALSE(isOverwritten(file));
+    std::ofstream(folder / "a", std::ios::binary | std::ios::trunc) << bytesOf(folder / "b");
+    EXPECT_TRUE(isOverwritten(file));
+}
+
 TEST(Engine, AFileThatWasOverwrittenIsLeftAsItIs) {
     TestFolder folder;
     Cursor file, other;

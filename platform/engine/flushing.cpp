@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <random>
 #include <utility>
 
 namespace engine {
@@ -86,6 +87,9 @@ bool isOverwritten(const Cursor &cursor) {
 Error File::reserve(std::span<File *const> files) {
     if (files.empty()) return kOk;
     File &file = *files[0];
+    // SQLite counts one change for each opening: a copy that was opened as often would look the same.
+    const std::string mark = "PRAGMA user_version = " + std::to_string(std::random_device()() >> 1);
+    if (Error error = file.run(mark.c_str())) return error;
     if (!writeJournal(file.db_)) return fail(kDiskFull, file.path_ + ": no room for the journal");
     const off_t size = kHeadSize + file.number("PRAGMA page_count") * kPageSize;
     struct stat info;

@@ -345,6 +345,46 @@ TEST(Relationships, AFileThatIsGoneIsNotReplacedByTheOneOfAnotherCopy) {
     closeAll();
 }
 
+// A total over last year's invoices would show this year's.
+TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
+    namespace fs = std::filesystem;
+    for (const bool isBelow : {true, false}) {
+        QTemporaryDir folder;
+        const fs::path root = fs::canonical(folder.path().toStdString()), own = root / "Ufficio",
+                       last = (isBelow ? own : root) / "2026";
+        fs::create_directories(own);
+        fs::create_directories(last);
+        Document *sums = *createDocument(own / "Totali.TB3");
+        relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
+        relate(*sums, **createDocument(last / "Fatture.TB3"), "L'anno scorso");
+        relate(*sums, **createDocument(last / "Totali.TB3"), "Totali di allora");
+        relate(*sums, **createDocument(last / "Clienti.TB3"), "Clienti");
+        closeAll();
+        fs::rename(last, root / "Archivio");
+        fs::copy(root / "Archivio/Clienti.TB3", own);
+        sums = *openDocument(own / "Totali.TB3");
+        EXPECT_EQ(relatedPath(*sums, "Quest'anno"), own / "Fatture.TB3");
+        EXPECT_EQ(relatedPath(*sums, "L'anno scorso"), "");
+        EXPECT_EQ(relatedPath(*sums, "Totali di allora"), "");
+        EXPECT_EQ(relatedPath(*sums, "Clienti"), own / "Clienti.TB3") << "it was moved here";
+        relate(*sums, **openDocument(own / "Clienti.TB3"), "Indirizzi");
+        closeAll();
+        EXPECT_EQ(relatedPath(**openDocument(own / "Totali.TB3"), "Clienti"), own / "Clienti.TB3")
+            << "it is related twice";
+        closeAll();
+        const fs::path home = root / "Casa", office = root / "Studio";
+        fs::rename(own, home);
+        Answers answers;
+        answers.files = {home / "Fatture.TB3"}; // the person wants this year's in their place
+        EXPECT_EQ(relatedPath(**openDocument(home / "Totali.TB3"), "L'anno scorso"), home / "Fatture.TB3");
+        closeAll();
+        fs::rename(home, office);
+        EXPECT_EQ(relatedPath(**openDocument(office / "Totali.TB3"), "L'anno scorso"),
+                  office / "Fatture.TB3");
+        closeAll();
+    }
+}
+
 TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {
     namespace fs = std::filesystem;
     const struct {

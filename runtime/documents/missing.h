@@ -14,6 +14,8 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &reference
 // Where such a file is now. Once it is gone from there, one of its name elsewhere belongs to another copy of
 // the solution, and is not taken for it.
 Answer<std::string> placeOfSolution(Document &document, const Bytes &reference);
+// Looks for those that were missing or busy. True: one is there now, and opens when it is needed.
+bool findMissing();
 // Whether it was looked for in vain; not those that nobody has needed yet.
 bool isMissing(Document &document, const Bytes &reference);
 // These files with all that they have led to since they were opened, directly or through others; by their

@@ -123,6 +123,26 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     });
 }
 
+// Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
+// are the document itself, or had a reference before. What got one later is the same file, moved here.
+bool isNamesake(const Bytes &key, const Reference &reference, Document &document, const std::string &found) {
+    if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
+    const QString own = QString::fromStdString(folderOf(document));
+    const auto names = [&](const Reference &one) {
+        return std::ranges::any_of(std::array{one.relative, one.shortened}, [&](const Text &path) {
+            return !path.empty() && fileIn(relativeFolder(own, path), one) == found;
+        });
+    };
+    if (names(reference)) return false;
+    if (found == document.path()) return true;
+    for (const Bytes &other : itemKeys(document, ItemStore::FileReferences)) { // the oldest first
+        if (other == key) break;
+        if (names(readReference(readItem(document, ItemStore::FileReferences, other).valueOr({}))))
+            return true;
+    }
+    return false;
+}
+
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
 // with what was printed then. One whose name goes on behind the solution's was kept: "Listino 2026.pdf".
 bool isFormerPdf(const Reference &reference, const Document &document) {
@@ -225,8 +245,13 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
 Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Answer<Item> item = readItem(document, ItemStore::FileReferences, key);
     if (!item) return item.failure();
-    if (isFormerPdf(readReference(*item), document)) return ownPdf(document);
-    const std::string path = findFile(*item, &document, FirstPlace::Own);
+    const Reference reference = readReference(*item);
+    if (isFormerPdf(reference, document)) return ownPdf(document);
+    std::string path = findFile(*item, &document, FirstPlace::Own);
+    if (!path.empty() && isNamesake(key, reference, document, path))
+        path = belongsToOriginal(reference, document)
+                   ? std::string()
+                   : fileIn(QString::fromStdString(reference.folder), reference);
     return path.empty() ? Answer<std::string>() : path;
 }
 

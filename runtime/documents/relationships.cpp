@@ -11,6 +11,7 @@
 #include <QFileInfo>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 
 namespace documents {
@@ -27,9 +28,24 @@ bool isScriptHearing() {
 }
 
 struct Missing {
+    using Clock = std::chrono::steady_clock;
+
     Text title;
-    bool isBusy = false;   // another program has it
+    int16_t code = 0;      // why: another program has it, it is not there, or it does not open
     bool wasAsked = false; // else a person still may be
+    mutable Clock::time_point next = Clock::now() + std::chrono::seconds(1); // to look for it
+
+    bool isBusy() const { return code == Fail::FileLocked; }
+    // Many values may need it, and a share that is out of reach takes seconds to say so.
+    bool isThere(Document &document, const Bytes &reference) const {
+        const Clock::time_point begun = Clock::now();
+        if (!(isBusy() || code == Fail::NoFile) || begun < next) return false;
+        const Answer<std::string> place = placeOfSolution(document, reference);
+        const bool isFree = place && engine::check(*place) == engine::kOk;
+        const Clock::time_point now = Clock::now();
+        next = now + std::max<Clock::duration>(std::chrono::seconds(1), 10 * (now - begun));
+        return isFree;
+    }
 };
 
 // What a file knows of its related files: which are open, and which were looked for in vain.
@@ -131,7 +147,7 @@ Answer<Document *> openReferenced(Document &document, const Bytes &reference, Mi
         if (file) return file;
         if (file.failed()) failure = file.failure();
     }
-    missing = {titleOfReference(document, reference), failure.code == Fail::FileLocked, !isScriptHearing()};
+    missing = {titleOfReference(document, reference), failure.code, !isScriptHearing()};
     if (path.failed() || failure.code == Fail::Stopped || failure.code == Fail::TooManyFiles ||
         Action::current())
         return failure;
@@ -225,7 +241,8 @@ Answer<Document *> referencedDocument(Document &document, const Bytes &named, bo
     if (const auto known = related.open.find(named); known != related.open.end())
         if (Document *file = documentById(known->second)) return file;
     if (const auto missing = related.missing.find(named); missing != related.missing.end()) {
-        if (missing->second.wasAsked || isScriptHearing()) return {};
+        const bool isThere = open && missing->second.isThere(document, named);
+        if (!isThere && (missing->second.wasAsked || isScriptHearing())) return {};
         related.missing.erase(missing);
     }
 
@@ -267,7 +284,7 @@ Failure missingFile(Document &document, const Bytes &key) {
     const Answer<Relationship> through = relationship(document, key);
     const auto &all = document.state<Related>().missing;
     const auto known = through ? all.find(through->file) : all.end();
-    return {known != all.end() && known->second.isBusy ? Fail::FileLocked : Fail::NoFile,
+    return {known != all.end() && known->second.isBusy() ? Fail::FileLocked : Fail::NoFile,
             {key, {}},
             relatedTitle(document, key)};
 }
@@ -279,6 +296,14 @@ bool askForMissing() {
     const Failure failure = referencedDocument(*document, wanted.reference).failure();
     if (failure.code > 1) questions().report(failure);
     return documentById(id); // what was asked for in vain is left out from now on
+}
+
+bool findMissing() {
+    size_t found = 0;
+    for (Document *document : openDocuments())
+        found += std::erase_if(document->state<Related>().missing,
+                               [&](const auto &each) { return each.second.isThere(*document, each.first); });
+    return found > 0;
 }
 
 Text relatedTitle(Document &document, const Bytes &key) {

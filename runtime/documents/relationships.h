@@ -28,8 +28,8 @@ Failure writeRelationship(Document &document, const Relationship &relationship);
 
 // The file on its other side; the document itself for an empty key. `open` false: absent unless it is open
 // already, as painting needs it. One that is not found is asked for, and one that another program has is
-// told, each once, unless an Action is going on; both are absent until they, or the solution, are opened
-// again.
+// told, each once, unless an Action is going on; both are absent until they are there: they are looked
+// for once a second at most, and for a tenth of the time.
 Answer<Document *> relatedDocument(Document &document, const Bytes &relationship, bool open = true);
 // Of a relationship that was read before: quicker for whoever asks for many values.
 Answer<Document *> relatedDocument(Document &document, const Relationship &through, bool open = true);

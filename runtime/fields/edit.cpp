@@ -179,9 +179,16 @@ Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, i
     const Answer<Relationship> through = relationship.empty()
                                              ? Answer<Relationship>()
                                              : documents::relationship(*master.document(), relationship);
-    if (!through || !(through->options & Relationship::CreatesRelated))
-        return Failure{Fail::NoRecord, {}, {}};
-    return cursorOn(master, relationship, 0);
+    if (through && through->options & Relationship::CreatesRelated) return cursorOn(master, relationship, 0);
+    constexpr int ChooseFirst = 20;
+    const Failure none = Fail::NoRecord;
+    if (!through || isRow) return none;
+    const CatalogKey match{{}, through->masterField};
+    const Answer<FieldRef> field = resolveField(*master.document(), match);
+    if (!field || field->definition.isCalculation()) return none; // nobody chooses its value
+    const Answer<FieldValue> chosen = getValue(master, match);
+    const bool isChosen = chosen.failed() || !chosen.valueOr({}).isEmpty();
+    return isChosen ? none : none.told(ChooseFirst, fieldName(*master.document(), match));
 }
 
 void keepRowsOf(FieldHost &host, int portal) {

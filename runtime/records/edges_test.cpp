@@ -11,6 +11,7 @@
 
 #include <ctime>
 #include <filesystem>
+#include <thread>
 
 using namespace records;
 
@@ -134,8 +135,7 @@ TEST(Edges, WhatIsShownDoesWithoutAMissingFile) {
     EXPECT_EQ(file.get(record, count), "failure 100") << "what is shown is not what can be stored";
 }
 
-// It may be there again meanwhile: the person opens it, or the solution anew.
-TEST(Edges, ARelatedFileIsAskedForOnceAndUsedWhenItIsOpened) {
+TEST(Edges, ARelatedFileIsAskedForOnceAndUsedWhenItIsThere) {
     namespace fs = std::filesystem;
     for (const bool isBusy : {false, true}) {
         LookingUp files;
@@ -161,12 +161,45 @@ TEST(Edges, ARelatedFileIsAskedForOnceAndUsedWhenItIsOpened) {
             EXPECT_FALSE(askForMissing());
         }
         if (!isBusy) fs::rename(away, path);
-        ASSERT_TRUE(openDocument(path));
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // it is not looked for all the time
         EXPECT_EQ(file.set(record, code, ""), 0);
         EXPECT_EQ(file.set(record, code, "a"), 0);
         EXPECT_EQ(file.get(record, copied), "Anna") << isBusy;
         EXPECT_EQ(user.files.size(), 1u);
     }
+}
+
+TEST(Edges, ReplacingChangesNothingWhileAnotherProgramHasAFileThatItNeeds) {
+    namespace fs = std::filesystem;
+    LookingUp files;
+    auto &[file, code, other, key, name, relationship, copied] = files;
+    const CatalogKey note = file.data("Nota");
+    other.record({{key, "a"}, {name, "Anna"}});
+    const RecordCursor first = file.record({{note, "x"}}), second = file.record({{code, "a"}, {note, "x"}});
+    const NewValue joined{{}, file.compiled("Nota & Altri::Nome").code}, same{file.value("a")};
+    const fs::path path = other->path();
+    must(closeDocument(*other));
+    Answers user;
+    const auto progress = questions().progress(283, 2, true);
+    const auto replace = [&](const CatalogKey &field, const NewValue &value) {
+        int changed = 0;
+        return replaceValues(*file, AllRecords, field, value, *progress, changed).code;
+    };
+    {
+        engine::Cursor elsewhere;
+        ASSERT_EQ(engine::open(path, false, elsewhere), engine::kOk);
+        for (int times = 0; times < 2; ++times) { // the first time nobody knows yet
+            EXPECT_EQ(replace(note, joined), Fail::FileLocked);
+            EXPECT_EQ(askForMissing(), times == 0);
+            EXPECT_EQ(replace(code, same), Fail::FileLocked) << "names are looked up by it";
+        }
+        EXPECT_EQ(file.get(first, code) + file.get(first, note) + file.get(second, note), "xx");
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_EQ(replace(note, joined), 0);
+    EXPECT_EQ(replace(code, same), 0);
+    EXPECT_EQ(file.get(first, note) + " " + file.get(second, note) + " " + file.get(first, copied),
+              "x xAnna Anna");
 }
 
 TEST(Edges, LookupsFillWhatHasASource) {

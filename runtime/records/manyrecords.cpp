@@ -394,28 +394,63 @@ Failure ManyRecords::run(Progress &progress) {
 
 } // namespace
 
-// Whether a formula reads a field of its record, and sums over several ones too, be it through calculations:
-// those would be sums of what is replaced already and of what is not.
-static bool readsSumsBeside(Document &document, const Bytes &field, std::string_view formula) {
-    const Definitions &definitions = stateOf(document).definitions();
+using UseRead = std::function<void(const CatalogKey &key, bool isAggregate)>;
+
+// All that a formula reads, be it through calculations of its record.
+static void eachRead(const Definitions &definitions, std::string_view formula, const UseRead &use) {
     std::set<Bytes> known;
-    bool itself = false, sums = false;
     const std::function<void(std::string_view)> follow = [&](std::string_view code) {
         const Reads reads = readsOf(code);
         for (const auto *all : {&reads.values, &reads.aggregates})
             for (const CatalogKey &key : *all) {
-                const Answer<FieldRef> read = resolveField(document, {key.relationship, key.field});
-                const bool own = key.relationship.empty();
-                sums = sums || (read && read->definition.storageKind == FieldDefinition::Summary) ||
-                       (!own && all == &reads.aggregates);
-                itself = itself || (own && key.field == field);
-                const FieldInfo *info = own ? definitions.field(key.field) : nullptr;
+                use(key, all == &reads.aggregates);
+                const FieldInfo *info = key.relationship.empty() ? definitions.field(key.field) : nullptr;
                 if (info && info->definition.isCalculation() && known.insert(key.field).second)
                     follow(info->code);
             }
     };
     follow(formula);
+}
+
+// Whether a formula reads a field of its record, and sums over several ones too: those would be sums of what
+// is replaced already and of what is not.
+static bool readsSumsBeside(Document &document, const Bytes &field, std::string_view formula) {
+    bool itself = false, sums = false;
+    eachRead(stateOf(document).definitions(), formula, [&](const CatalogKey &key, bool isAggregate) {
+        const Answer<FieldRef> read = resolveField(document, {key.relationship, key.field});
+        const bool own = key.relationship.empty();
+        sums = sums || (read && read->definition.storageKind == FieldDefinition::Summary) ||
+               (!own && isAggregate);
+        itself = itself || (own && key.field == field);
+    });
     return itself && sums;
+}
+
+// The files that new values of a field need, and what follows from them. Without one that another program
+// has, some records would stay as they were, and nobody could do those again.
+static Failure openNeeded(Document &document, const Bytes &field, std::string_view formula) {
+    const std::shared_ptr<const Definitions> definitions = stateOf(document).keptDefinitions();
+    const FieldInfo *const info = definitions->field(field);
+    if (!info) return {};
+    std::set<Bytes> needed;
+    const UseRead note = [&](const CatalogKey &key, bool) { needed.insert(key.relationship); };
+    eachRead(*definitions, formula, note);
+    for (const Dependent &each : info->dependents) {
+        const FieldInfo *dependent = definitions->field(each.field);
+        if (dependent && dependent->definition.options & LooksUp)
+            needed.insert(lookupOf(document, each.field).relationship);
+        else if (dependent && dependent->is(FieldDefinition::StoredCalculation))
+            eachRead(*definitions, dependent->code, note);
+    }
+    Action action; // whoever replaces asks for what is not found
+    for (const Bytes &relationship : needed) {
+        if (!definitions->relationships.contains(relationship)) continue;
+        const Answer<Document *> other = relatedDocument(document, relationship);
+        if (other.failed()) return other.failure();
+        const Failure missing = other ? Failure() : missingFile(document, relationship);
+        if (missing.code == Fail::FileLocked) return missing;
+    }
+    return action.commit();
 }
 
 // An embedded object goes with the value that holds it, which may be one of those that get a new one: the
@@ -431,6 +466,7 @@ static Answer<NewValue> kept(const NewValue &value) {
 Failure replaceValues(Document &document, const Bytes &list, const CatalogKey &field, const NewValue &value,
                       Progress &progress, int &changed) {
     changed = 0;
+    if (Failure failure = openNeeded(document, field.field, value.formula)) return failure;
     if (Failure failure = maySee(document, value.formula)) return failure;
     if (readsSumsBeside(document, field.field, value.formula)) {
         std::vector<Answer<FieldValue>> results;

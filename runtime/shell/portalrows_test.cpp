@@ -258,6 +258,33 @@ table Nome | Famiglia
 }
 
 // Else the next invoice with its number would get its rows.
+TEST(PortalRows, AreShownOnceNobodyElseHasTheirFile) {
+    Program program(
+        "field Ordine number\nrelationship Righe\n  file Righe.TB3\n  match Ordine = Ordine\n"
+        "layout Scheda\n  body 200\n    field Ordine 10 10 90 18\n"
+        "    portal Righe 10 40 300 100 rows 5\n      field Righe::Voce 1 1 200 18\n"
+        "file Righe.TB3\nfield Ordine number\nfield Voce text\nrecord\n  Ordine: 1\n  Voce: Pane\n"
+        "file Prova.TB3\nrecords 2\n  Ordine: {n}\n");
+    const std::string rows = program.path("Righe.TB3");
+    program.end();
+    engine::Cursor elsewhere;
+    ASSERT_EQ(engine::open(rows, false, elsewhere), engine::kOk);
+    {
+        dialogs::User user({[] { QTest::keyClick(dialogs::front(), Qt::Key_Return); }});
+        program.start();
+        program.idle(2);
+        QTest::qWait(1100); // it is not looked for all the time
+    }
+    program.window().goToRecord(2);
+    program.idle(2);
+    EXPECT_FALSE(documentAt(rows));
+    elsewhere = {};
+    QTest::qWait(1100);
+    program.window().goToRecord(1);
+    program.idle(2);
+    EXPECT_TRUE(documentAt(rows));
+}
+
 TEST(PortalRows, KeepTheirNewMasterAfterAKill) {
     void (*const cases[])(Clerk &) = {
         [](Clerk &c) { c.run("Nuova"); },

@@ -46,7 +46,7 @@ public:
         m_shell->frame().activateWindow();
         settle();
     }
-    std::string path() const { return m_folder.filePath("Prova.TB3").toStdString(); }
+    std::string path(const char *file = "Prova.TB3") const { return m_folder.filePath(file).toStdString(); }
     Shell &shell() { return *m_shell; }
     void end() { m_shell.reset(); }
     void restart() {

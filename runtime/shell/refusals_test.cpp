@@ -2,6 +2,8 @@
 #include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
+#include <QLabel>
+
 using namespace shell;
 using dialogs::User;
 
@@ -201,6 +203,70 @@ TEST(Refusals, WhoCorrectsAValueComesToItWhereverItStands) {
         EXPECT_EQ(ActiveEdit::place().object, last);
         EXPECT_EQ(ActiveEdit::row(), row);
     }
+}
+
+TEST(Refusals, AClickWhereNothingCanBeTypedTellsWhy) {
+    Program program(R"(
+field Cliente text
+field Nota text
+relationship Clienti
+  file Clienti.TB3
+  match Cliente = Codice
+field Sigla text = Cliente
+relationship Sigle
+  file Clienti.TB3
+  match Sigla = Codice
+relationship Righe
+  file Righe.TB3
+  match Nota = Nota
+  create related
+layout Scheda
+  body 300
+    field Cliente 10 10 200 18
+    field Clienti::Nome 10 40 200 18
+    field Sigle::Nome 220 40 200 18
+    portal Righe 10 70 300 100 rows 4
+      field Righe::Voce 1 1 200 18
+file Clienti.TB3
+field Codice text
+field Nome text
+record
+  Codice: a
+  Nome: Anna
+file Righe.TB3
+field Nota text
+field Voce text
+record
+  Nota: b
+  Voce: Pane
+file Prova.TB3
+record
+  Nota: b
+)");
+    const auto told = [&](const char *field, int row) {
+        QString text;
+        User user({[&] {
+            for (const QLabel *label : dialogs::front()->findChildren<QLabel *>())
+                text += label->text();
+            QTest::keyClick(dialogs::front(), Qt::Key_Return);
+        }});
+        program.click(field, row);
+        return text.toStdString();
+    };
+    program.idle();
+    EXPECT_NE(told("Clienti::Nome", 1).find("“Cliente”"), std::string::npos);
+    EXPECT_EQ(told("Sigle::Nome", 1).find("“Sigla”"), std::string::npos) << "nobody can type there";
+    program.click("Righe::Voce", 2);
+    EXPECT_EQ(program.inField(), "Righe::Voce") << "the empty row";
+
+    program.end();
+    engine::Cursor reader;
+    ASSERT_EQ(engine::open(program.path("Righe.TB3"), true, reader), engine::kOk);
+    program.start();
+    program.idle();
+    program.click("Righe::Voce", 1);
+    EXPECT_EQ(program.inField(), "Righe::Voce");
+    EXPECT_NE(told("Righe::Voce", 2).find("“Righe”"), std::string::npos);
 }
 
 // Else Return would end a line in the text, unseen.

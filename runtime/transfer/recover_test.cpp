@@ -22,12 +22,20 @@ TEST(Recover, IsAskedForAndTold) {
         bytes.write(QByteArray(512, 'x'));
     };
     damage();
-    EXPECT_TRUE(openDocument(file).failed());
+    Relationship through;
+    {
+        Action action;
+        through.name = "Bottega";
+        through.file = *addFileReference(solution.document(), file);
+        ASSERT_FALSE(action.commit());
+    }
+    EXPECT_FALSE(relatedDocument(solution.document(), through));
+    solution.answers.reports.clear();
     solution.answers.files = {file};
     CommandCall call = frontCall();
     EXPECT_EQ(perform(Do::Recover, call).code, 0);
     EXPECT_EQ(solution.answers.asked, std::vector<int>{29});
-    Document *recovered = openDocument(file).valueOr(nullptr);
+    Document *recovered = relatedDocument(solution.document(), through).valueOr(nullptr);
     ASSERT_TRUE(recovered);
     EXPECT_EQ(recovered->recordCount(), 1);
     closeDocument(*recovered);

@@ -26,6 +26,8 @@ Failure recover(const std::string &path, bool tells) {
     closeUnseen(path);
     const Answer<upkeep::Recovered> recovered = upkeep::recoverFile(path);
     if (!recovered) return recovered.failure();
+    for (const Document *open : openDocuments()) // they may have missed it
+        tellChanged({{Change::Items, open->id(), {}, {}}});
     if (tells)
         questions().choose(Report, {nameOf(path), nameOf(recovered->damaged), upkeep::reportOf(*recovered)});
     return {};

@@ -66,6 +66,10 @@ Failure copyAsItIs(Document &document, const std::string &path) {
     if (Failure failure = compresses ? smaller.begin() : Failure()) return failure;
     FileSlot copy;
     if (!DBOpenFile(copy, path, false)) return engineFailure();
+    // It would take the place of the last good one.
+    if (!DBVerify(copy, [&](int64_t, int64_t) { return progress->step(blocks); }))
+        return EngineError() == engine::kDamaged ? Failure(Fail::FileDamaged, {}, document.title())
+                                                 : engineFailure();
     if (Failure failure = finish(copy, countRecords(document, copy)); failure || !compresses) return failure;
     const auto step = [&](int64_t done, int64_t total) {
         return progress->step(blocks + blocks * done / total);

@@ -172,6 +172,25 @@ TEST_F(Copies, TheyHaveWhatIsOpenNotWhatAnotherProgramPutInItsPlace) {
     EXPECT_EQ(described("Copia.TB3"), text);
 }
 
+TEST_F(Copies, ADamagedFileTakesNotThePlaceOfTheLastGoodOne) {
+    {
+        Action action;
+        FileSlot slot = document->write();
+        for (int i = 0; i < 5000; ++i)
+            ASSERT_TRUE(DBPut(slot, Key({201, i / 250, i % 250}), Bytes(100, 'x')));
+        ASSERT_FALSE(action.commit());
+    }
+    ASSERT_FALSE(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs));
+    const std::string good = described("Copia.TB3");
+    closeDocument(*documentAt(path("Copia.TB3")));
+    QFile file(folder.filePath("Prova.TB3"));
+    ASSERT_TRUE(file.open(QFile::ReadWrite) && file.seek(file.size() / 2));
+    file.write(QByteArray(20'000, 'x'));
+    file.close();
+    EXPECT_EQ(saveCopy(*document, path("Copia.TB3"), CopyKind::AsItIs).code, Fail::FileDamaged);
+    EXPECT_EQ(described("Copia.TB3"), good);
+}
+
 TEST_F(Copies, HoldWhatTheFilesOwnDiskHasNoRoomFor) {
     const auto replace = [&](int old, int by) {
         Action action;

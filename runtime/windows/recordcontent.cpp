@@ -141,6 +141,22 @@ void RecordContent::press(const MousePress &press) {
         leave();
         tellWhenEmpty();
     }
+    if (found.hit.kind == Hit::Field || found.hit.kind == Hit::Row)
+        tellWhenReadElsewhere(found.hit.portal, found.hit.row);
+}
+
+// To whoever wants to add a row.
+void RecordContent::tellWhenReadElsewhere(int portal, int row) {
+    constexpr int Notice = 18;
+    if (portal < 0 || m_window.findMode() || m_window.access() != FullAccess) return;
+    if (row <= portalRowCount(m_window, portal)) return;
+    Document &document = m_window.document();
+    const Answer<Relationship> through =
+        relationship(document, m_window.layout().objects[size_t(portal)].relationship);
+    if (!through || !(through->options & Relationship::CreatesRelated)) return;
+    const Answer<Document *> other = relatedDocument(document, *through);
+    if (other && (*other)->isReadElsewhere() && (*other)->may(PrivilegeCreateRecords))
+        questions().choose(Notice, {(*other)->title()});
 }
 
 // To whoever wants to type something.

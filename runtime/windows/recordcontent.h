@@ -44,6 +44,7 @@ private:
     RecordCursor recordOf(const Located &found) const;
     bool comeTo(Located &found); // its record; false: what was hit is not to be used
     void tellWhenEmpty();
+    void tellWhenReadElsewhere(int portal, int row);
     void showContextMenu(const MousePress &press);
     bool openContextMenu(); // by a key
     bool takesDrop(const Located &found, const Parts &parts);

@@ -301,6 +301,7 @@ bool View::goToRecord(const Bytes &record) {
 void View::arrived() {
     m_content->arrived();
     m_triedWith = 0;
+    m_hasArrived = true;
     m_content->showRecord();
     showStatus();
     refresh();
@@ -311,6 +312,7 @@ void View::recordsChanged() {
     if (list != m_records.list()) m_records = RecordCursor(m_document, list);
     if (record.empty() || !m_records.goTo(record)) m_records.goTo(1);
     m_triedWith = 0;
+    m_hasArrived = true;
     m_content->changed();
     setExtent();
     m_content->showRecord();
@@ -409,6 +411,7 @@ void View::idle() {
         if (followRelated(m_document, m_layout)) refresh();
     }
     content()->idle();
+    if (std::exchange(m_hasArrived, false) && findMissing()) fileClosed(); // it may be shown again
     m_hasFetched = true;
     fetchMissed();
 }

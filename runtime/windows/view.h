@@ -143,6 +143,7 @@ private:
     size_t m_triedWith = 0;     // how many files were open when it was fetched last; 0: not since a change
     bool m_hasFetched = false;  // since it opened
     bool m_lacksClosed = false; // perhaps: a file was closed
+    bool m_hasArrived = false;  // on a record, which may need a file that was missing
     void fetchMissed();         // once among the same files; may open one, or ask for its password
     void keepViewOptions();
 
