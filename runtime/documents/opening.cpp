@@ -218,6 +218,9 @@ private:
     DocumentData &m_data;
 };
 
+// Of the file's counts. Former versions, which do not keep up the indexes of this one, know the first only.
+constexpr size_t AllOpenings = 30, OpeningsWithIndexes = 52;
+
 // What the file tells of its own life. It opens and closes also where that cannot be written.
 void countUse(Document &document, bool opens) {
     enum : size_t {
@@ -228,7 +231,6 @@ void countUse(Document &document, bool opens) {
         Openings,
         Made = 11,
         OldestSystems = 13, // none yet; two further on too
-        AllOpenings = 30,
         AllTime = 51
     };
     const int64_t now = GetDateTime();
@@ -246,8 +248,11 @@ void countUse(Document &document, bool opens) {
     int64_t &openedAt = document.state<Counter>().openedAt;
     if (opens) {
         openedAt = now;
+        if (values[OpeningsWithIndexes] != values[AllOpenings] && DBDelete(file, at::Indexes).failed())
+            return;
         add(Openings, 1);
         add(AllOpenings, 1);
+        values[OpeningsWithIndexes] = values[AllOpenings];
     } else if (openedAt != 0) {
         const int64_t time = std::max<int64_t>(0, now - openedAt);
         add(Closings, 1);
@@ -308,6 +313,13 @@ Failure finishWriting(Document &document) {
 }
 
 } // namespace
+
+bool hasIndexes(const Document &document) {
+    FileSlot file = document.read();
+    FileInfoRecord info;
+    DBGetRecord(file, at::Use, info);
+    return !document.readOnly() || info.values[OpeningsWithIndexes] == info.values[AllOpenings];
+}
 
 // [k][] makes an empty sub-tree.
 bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names) {

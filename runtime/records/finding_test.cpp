@@ -316,6 +316,30 @@ TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
     EXPECT_EQ(find(path, "!").size(), size_t(Many - 4)) << "neither of the last pair any more";
 }
 
+// It knows nothing of the indexes that this one has made.
+TEST_F(Finding, WhatAFormerVersionHasChangedIsFound) {
+    const Bytes one = record({{name, "a"}, {text, "Rossi"}}).record();
+    EXPECT_EQ(find(text, "=rossi"), "a");
+    const std::string path = document->path();
+    must(closeDocument(*document));
+    {
+        constexpr size_t AllOpenings = 30;
+        FileSlot file;
+        FileInfoRecord use;
+        ASSERT_TRUE(DBOpenFile(file, path, false) && DBGetRecord(file, at::Use, use));
+        ++use.values[AllOpenings];
+        ASSERT_TRUE(DBPutRecord(file, at::Use, use));
+        must(writeValue(file, at::Records + one + text.field, {TextType, {"Verdi", {}, {}}}));
+    }
+    for (const bool readOnly : {true, false, true}) {
+        document = must(openDocument(path, {.readOnly = readOnly}));
+        id = document->id();
+        EXPECT_EQ(find(text, "=verdi"), "a") << readOnly;
+        EXPECT_EQ(find(text, "=rossi"), "") << readOnly;
+        must(closeDocument(*document));
+    }
+}
+
 TEST_F(Finding, IndexesFollowEveryEdit) {
     RecordCursor one = record({{name, "a"}, {text, "Rossi"}});
     EXPECT_EQ(find(text, "=rossi"), "a"); // makes the index
