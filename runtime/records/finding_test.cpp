@@ -316,6 +316,27 @@ TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
     EXPECT_EQ(find(path, "!").size(), size_t(Many - 4)) << "neither of the last pair any more";
 }
 
+TEST_F(Finding, TextsThatLookTheSameAreTheSame) {
+    const CatalogKey client = data("Cliente");
+    const Bytes same = relate("Uguali", client, client);
+    record({{name, "a"}, {client, internal("D’Amico ")}});
+    record({{name, "b"}, {client, "D'Amico"}});
+    record({{name, "c"}, {client, "D'Amico Luca"}});
+    record({{name, "d"}, {client, " "}});
+    RecordCursor cursor(*document, AllRecords);
+    for (const int related : {2, 2, 1, 0}) {
+        ASSERT_TRUE(cursor.step(1));
+        EXPECT_EQ(RecordCursor::related(cursor, same).valueOr({}).count(), related) << get(cursor, client);
+    }
+    for (const char *each : {"==d'amico", "==D’AMICO", "==\"D'Amico \"", "==d@amico"})
+        EXPECT_EQ(find(client, each), "ab") << each;
+    EXPECT_EQ(find(client, "!"), "ab");
+    EXPECT_EQ(find(client, "="), "d") << "nobody sees anything there";
+    const std::vector<IndexedText> listed = must(indexedTexts(*document, client.field, false));
+    ASSERT_EQ(listed.size(), 2u);
+    EXPECT_EQ(textOf(*document, client.field, listed[0]), internal("D’Amico")) << "without its blank";
+}
+
 // It knows nothing of the indexes that this one has made.
 TEST_F(Finding, WhatAFormerVersionHasChangedIsFound) {
     const Bytes one = record({{name, "a"}, {text, "Rossi"}}).record();
