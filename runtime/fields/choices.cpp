@@ -301,7 +301,8 @@ bool ActiveEdit::replacesValue(const Text &inserted) {
     const Answer<std::vector<Choice>> choices =
         choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
     return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {
-               return choice.kind == Choice::Value && IUMagIDString(choice.value, inserted) == 0;
+               return choice.kind == Choice::Value &&
+                      IUMagIDString(visible(choice.value), visible(inserted)) == 0;
            });
 }
 
