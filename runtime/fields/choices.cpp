@@ -297,7 +297,7 @@ bool ActiveEdit::replacesValue(const Text &inserted) {
     const QString text = toQString(inserted);
     if (e.definition.dataType == DateType || e.definition.dataType == TimeType)
         return text.contains(severalNumbers);
-    if ((text.size() == 1 && text[0].isDigit()) || !e.hasList()) return false;
+    if ((text.size() == 1 && text[0].isDigit()) || visible(inserted).empty() || !e.hasList()) return false;
     const Answer<std::vector<Choice>> choices =
         choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
     return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {
