@@ -264,7 +264,7 @@ private:
 
 int fitOf(const Choice &choice, const Text &typed) {
     const auto &[value, shown, kind] = choice;
-    if (IUMagIDString(value, typed) == 0) return 3;
+    if (IUMagIDString(visible(value), visible(typed)) == 0) return 3;
     if (dialogs::beginsWith(value, typed)) return 2;
     const Text line = shown + ' '; // a blank typed behind it does no harm
     const bool hasName = kind == Choice::Value && shown.starts_with(value + "  ");
