@@ -221,6 +221,16 @@ private:
 // Of the file's counts. Former versions, which do not keep up the indexes of this one, know the first only.
 constexpr size_t AllOpenings = 30, OpeningsWithIndexes = 52;
 
+// By no action: one that opens the file on its way may be taken back.
+void dropOldIndexes(FileSlot &file) {
+    FileInfoRecord info;
+    auto &values = info.values;
+    if (!DBGetRecord(file, at::Use, info) || values[OpeningsWithIndexes] == values[AllOpenings]) return;
+    if (DBDelete(file, at::Indexes).failed()) return;
+    values[OpeningsWithIndexes] = values[AllOpenings];
+    DBPutRecord(file, at::Use, info);
+}
+
 // What the file tells of its own life. It opens and closes also where that cannot be written.
 void countUse(Document &document, bool opens) {
     enum : size_t {
@@ -248,11 +258,9 @@ void countUse(Document &document, bool opens) {
     int64_t &openedAt = document.state<Counter>().openedAt;
     if (opens) {
         openedAt = now;
-        if (values[OpeningsWithIndexes] != values[AllOpenings] && DBDelete(file, at::Indexes).failed())
-            return;
         add(Openings, 1);
         add(AllOpenings, 1);
-        values[OpeningsWithIndexes] = values[AllOpenings];
+        add(OpeningsWithIndexes, 1);
     } else if (openedAt != 0) {
         const int64_t time = std::max<int64_t>(0, now - openedAt);
         add(Closings, 1);
@@ -417,6 +425,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     readFormats(*data);
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
+    if (!data->readOnly) dropOldIndexes(data->file);
     const Answer<Document *> opened = announce(std::move(data), true, uses);
     if (opened && options.origin && whenNeeded) whenNeeded(**opened);
     return opened;

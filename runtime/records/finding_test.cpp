@@ -352,11 +352,16 @@ TEST_F(Finding, WhatAFormerVersionHasChangedIsFound) {
         ASSERT_TRUE(DBPutRecord(file, at::Use, use));
         must(writeValue(file, at::Records + one + text.field, {TextType, {"Verdi", {}, {}}}));
     }
-    for (const bool readOnly : {true, false, true}) {
-        document = must(openDocument(path, {.readOnly = readOnly}));
+    enum { ReadOnly, TakenBack, Written };
+    for (const int way : {ReadOnly, TakenBack, Written, ReadOnly}) {
+        {
+            Action action;
+            document = must(openDocument(path, {.readOnly = way == ReadOnly}));
+            if (way != TakenBack) must(action.commit()); // else the step that needed the file has failed
+        }
         id = document->id();
-        EXPECT_EQ(find(text, "=verdi"), "a") << readOnly;
-        EXPECT_EQ(find(text, "=rossi"), "") << readOnly;
+        EXPECT_EQ(find(text, "=verdi"), "a") << way;
+        EXPECT_EQ(find(text, "=rossi"), "") << way;
         must(closeDocument(*document));
     }
 }
