@@ -15,7 +15,6 @@ constexpr uint8_t Backspace = 8, Clear = 0x1B, Left = 0x1C, Right = 0x1D, Up = 0
 bool smartQuotes = false;
 
 char typographic(char quote, std::string_view before) {
-    constexpr char LeftApostrophe = '\xD4';
     const char last = before.empty() ? '\r' : before.back();
     const bool opens = std::string_view(" \t\r([{\xCA\xD2\xD4").find(last) != std::string_view::npos;
     // "dell'" leads to the next word, unless it ends a quotation.

@@ -156,6 +156,10 @@ Text UpperString(std::string_view text) {
 
 namespace {
 
+char straight(char c) {
+    return c == LeftApostrophe || c == RightApostrophe ? '\'' : c;
+}
+
 // Weights of each character on three levels. Weight 1 ends a level, 2 is the lowest.
 struct Weights {
     Weights() {
@@ -170,7 +174,7 @@ struct Weights {
         std::sort(order.begin(), order.end());
         order.erase(std::unique(order.begin(), order.end()), order.end());
         for (int code = 0; code < 256; ++code) {
-            const QChar c(set.characters[code]);
+            const QChar c(set.characters[uint8_t(straight(char(code)))]);
             const QString base = baseOf(c);
             for (QChar part : base) {
                 const auto place = std::lower_bound(order.begin(), order.end(),
@@ -244,7 +248,14 @@ bool EqualString(std::string_view a, std::string_view b) {
 }
 
 int IUMagIDString(std::string_view a, std::string_view b) {
-    return EqualString(a, b) ? 0 : 1;
+    const auto plain = [&table = letters()](char c) { return table.upper[uint8_t(straight(c))]; };
+    return std::ranges::equal(a, b, {}, plain, plain) ? 0 : 1;
+}
+
+std::string_view visible(std::string_view text) {
+    while (!text.empty() && (uint8_t(text.back()) <= ' ' || text.back() == HardBlank))
+        text.remove_suffix(1);
+    return text;
 }
 
 Text NormalizeNameKey(std::string_view name) {
@@ -328,7 +339,7 @@ FoundLine FindLine(std::string_view line, Text &text, bool remove) {
     for (size_t start = 0; start < text.size();) {
         const size_t end = std::min(text.find('\r', start), text.size());
         ++found.number;
-        if (EqualString(line, std::string_view(text).substr(start, end - start))) {
+        if (IUMagIDString(visible(line), visible(std::string_view(text).substr(start, end - start))) == 0) {
             found.start = start;
             if (remove) text.erase(start, end + 1 - start);
             return found;

@@ -19,7 +19,7 @@ using Text = std::string;
 // Characters of the internal set that have a meaning to the program.
 constexpr char NotEqualSign = '\xAD', LessOrEqualSign = '\xB2', GreaterOrEqualSign = '\xB3';
 constexpr char CheckMark = '\xC3', Ellipsis = '\xC9', HardBlank = '\xCA', TypedReturn = '\xA6';
-constexpr char LeftQuote = '\xD2', RightQuote = '\xD3', RightApostrophe = '\xD5';
+constexpr char LeftQuote = '\xD2', RightQuote = '\xD3', LeftApostrophe = '\xD4', RightApostrophe = '\xD5';
 
 // Every character becomes exactly one QChar, CR becomes '\n'; so positions stay the same.
 QString toQString(std::string_view text);
@@ -44,12 +44,17 @@ Text VIUChangeCase(std::string_view text, LetterCase letterCase);
 Text UpperString(std::string_view text);
 
 // Order of texts for people: letters before accents before case. One order serves lists, formulas, sorting
-// and indexes. The plain bytes of two keys compare as the texts do.
+// and indexes. The plain bytes of two keys compare as the texts do. Round apostrophes, as other programs
+// write them, are the same as the one that keyboards have.
 Text CollationKey(std::string_view text);
-int IUMagString(std::string_view a, std::string_view b);  // below 0, 0, above 0
-bool EqualString(std::string_view a, std::string_view b); // case ignored, accents significant
-// 0 when equal but for case, else 1 (the sense of the runtime's comparisons of values).
+int IUMagString(std::string_view a, std::string_view b); // below 0, 0, above 0
+// Names: case ignored, all else significant.
+bool EqualString(std::string_view a, std::string_view b);
+// Values: 0 when equal but for case and the form of apostrophes, else 1.
 int IUMagIDString(std::string_view a, std::string_view b);
+// Without the blanks and returns at its end. Values that look the same then are the same, wherever they are
+// searched, matched, listed or grouped.
+std::string_view visible(std::string_view text);
 
 // The form in which names of fields, layouts, scripts, value lists and relationships are compared: case
 // folded, runs of blanks made one, a blank at the end removed. A leading blank stays.
@@ -75,7 +80,7 @@ struct FoundLine {
     size_t start = Text::npos; // npos when no line equals the text
     int number = 0;            // from 1
 };
-// The first line equal to `line` but for case; with `remove` it is taken out, its CR included.
+// The first line that looks like `line` but for case; with `remove` it is taken out, its CR included.
 FoundLine FindLine(std::string_view line, Text &text, bool remove = false);
 
 // Bytes written as pairs of the letters A to P behind a marker, for places that hold only printable texts.

@@ -73,11 +73,13 @@ TEST(Texts, OrderForPeople) {
     }
     EXPECT_EQ(IUMagIDString("CITTÀ"_t, "città"_t), 0);
     EXPECT_NE(IUMagIDString("e", "è"_t), 0);
-    // Different characters never share a place, or an index would mix up their values.
+    EXPECT_EQ(IUMagIDString("D’AMICO"_t, "d'amico"), 0);
+    EXPECT_FALSE(EqualString("D’Amico"_t, "D'Amico")) << "a file's name has the one or the other";
+    // Characters never share a place, or an index would mix up their values; but for the three apostrophes.
     std::set<Text> keys;
     for (int code = 0; code < 256; ++code)
         keys.insert(CollationKey(Text(1, char(code))));
-    EXPECT_EQ(keys.size(), 256u);
+    EXPECT_EQ(keys.size(), 254u);
 }
 
 TEST(Texts, NamesAreComparedWithoutCaseAndSpareBlanks) {
@@ -111,6 +113,9 @@ TEST(Texts, Lines) {
     EXPECT_EQ(FindLine("tre", text, true).start, 4u);
     EXPECT_EQ(text, "uno\r");
     EXPECT_EQ(FindLine("un", text).start, Text::npos);
+    text = "De Luca \rl’arte"_t;
+    EXPECT_EQ(FindLine("de luca", text).number, 1);
+    EXPECT_EQ(FindLine("L'arte ", text).number, 2);
 }
 
 TEST(Texts, LinesForwardAndBack) {

@@ -130,6 +130,9 @@ Failure countFieldChange(Document &document, const Bytes &field, bool structure)
 Failure makeUnstored(Document &document, const Bytes &field);
 Failure markIndexed(Document &document, const Bytes &field);
 Failure dropIndex(Document &document, const Bytes &field); // it is made anew when it is needed
+// False for a file that cannot be written where a former version has changed records since: those do not keep
+// up the indexes of this one.
+bool hasIndexes(const Document &document);
 // Files of older programs may lack the order and the sets by type. Called when a file is opened for writing.
 Failure completeFieldCatalogue(Document &document);
 

@@ -218,6 +218,19 @@ private:
     DocumentData &m_data;
 };
 
+// Of the file's counts. Former versions, which do not keep up the indexes of this one, know the first only.
+constexpr size_t AllOpenings = 30, OpeningsWithIndexes = 52;
+
+// By no action: one that opens the file on its way may be taken back.
+void dropOldIndexes(FileSlot &file) {
+    FileInfoRecord info;
+    auto &values = info.values;
+    if (!DBGetRecord(file, at::Use, info) || values[OpeningsWithIndexes] == values[AllOpenings]) return;
+    if (DBDelete(file, at::Indexes).failed()) return;
+    values[OpeningsWithIndexes] = values[AllOpenings];
+    DBPutRecord(file, at::Use, info);
+}
+
 // What the file tells of its own life. It opens and closes also where that cannot be written.
 void countUse(Document &document, bool opens) {
     enum : size_t {
@@ -228,7 +241,6 @@ void countUse(Document &document, bool opens) {
         Openings,
         Made = 11,
         OldestSystems = 13, // none yet; two further on too
-        AllOpenings = 30,
         AllTime = 51
     };
     const int64_t now = GetDateTime();
@@ -248,6 +260,7 @@ void countUse(Document &document, bool opens) {
         openedAt = now;
         add(Openings, 1);
         add(AllOpenings, 1);
+        add(OpeningsWithIndexes, 1);
     } else if (openedAt != 0) {
         const int64_t time = std::max<int64_t>(0, now - openedAt);
         add(Closings, 1);
@@ -308,6 +321,13 @@ Failure finishWriting(Document &document) {
 }
 
 } // namespace
+
+bool hasIndexes(const Document &document) {
+    FileSlot file = document.read();
+    FileInfoRecord info;
+    DBGetRecord(file, at::Use, info);
+    return !document.readOnly() || info.values[OpeningsWithIndexes] == info.values[AllOpenings];
+}
 
 // [k][] makes an empty sub-tree.
 bool writeStructure(FileSlot &file, const IntlFormats &formats, const IntlNames &names) {
@@ -405,6 +425,7 @@ Answer<Document *> openDocument(const std::string &path, const OpenOptions &opti
     readFormats(*data);
     if (Failure failure = enterPassword(*data, options)) return failure;
     if (Failure failure = createTemporary(*data)) return failure;
+    if (!data->readOnly) dropOldIndexes(data->file);
     const Answer<Document *> opened = announce(std::move(data), true, uses);
     if (opened && options.origin && whenNeeded) whenNeeded(**opened);
     return opened;

@@ -264,7 +264,7 @@ private:
 
 int fitOf(const Choice &choice, const Text &typed) {
     const auto &[value, shown, kind] = choice;
-    if (IUMagIDString(value, typed) == 0) return 3;
+    if (IUMagIDString(visible(value), visible(typed)) == 0) return 3;
     if (dialogs::beginsWith(value, typed)) return 2;
     const Text line = shown + ' '; // a blank typed behind it does no harm
     const bool hasName = kind == Choice::Value && shown.starts_with(value + "  ");
@@ -297,11 +297,12 @@ bool ActiveEdit::replacesValue(const Text &inserted) {
     const QString text = toQString(inserted);
     if (e.definition.dataType == DateType || e.definition.dataType == TimeType)
         return text.contains(severalNumbers);
-    if ((text.size() == 1 && text[0].isDigit()) || !e.hasList()) return false;
+    if ((text.size() == 1 && text[0].isDigit()) || visible(inserted).empty() || !e.hasList()) return false;
     const Answer<std::vector<Choice>> choices =
         choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
     return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {
-               return choice.kind == Choice::Value && IUMagIDString(choice.value, inserted) == 0;
+               return choice.kind == Choice::Value &&
+                      IUMagIDString(visible(choice.value), visible(inserted)) == 0;
            });
 }
 

@@ -33,7 +33,7 @@ std::vector<Choice> typedChoices(const Document &document, const Text &values, s
 }
 
 Text inFormatsOf(Document &document, const FieldValue &value) {
-    if (value.type == TextType) return value.text.text;
+    if (value.type == TextType) return Text(visible(value.text.text));
     return value.type == ContainerType
                ? Text()
                : Intl_XlatString(value.type, formatsOf(value.home), document.formats(), value.text.text);

@@ -675,7 +675,7 @@ field Nome text
 table Codice | Nome
   b2 | Bianchi
   A1 | Rossi
-  b2 | Altri
+  b2\n | Altri
   c3 | Verdi
   - | Nessuno
 value list Stati

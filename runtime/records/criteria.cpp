@@ -75,16 +75,6 @@ bool isWordCharacter(char c) {
 
 // ---- Texts
 
-bool isApostrophe(char c) {
-    return c == '\'' || c == '\xD4' || c == RightApostrophe;
-}
-
-// Texts have typographic apostrophes from other programs, or as they are typed; people look for both with the
-// one key that they have.
-const Bytes &patternWeight(char c) {
-    return weightOf(isApostrophe(c) ? '\'' : c);
-}
-
 Piece equal(Piece::Kind kind, std::string_view text) {
     const Bytes weights = weightsOf(text);
     Piece piece{kind, weights, weights + '\2'}; // accents come behind a byte 1
@@ -111,7 +101,7 @@ Piece patternOf(TypedView typed) {
         else if (c == '*')
             piece.pattern += AnyCharacters;
         else
-            piece.pattern += patternWeight(char(c & 0xFF));
+            piece.pattern += weightOf(char(c & 0xFF));
     }
     const Text start = plain(typed.substr(0, typed.find_first_of(u"@*")));
     piece.atStart = start.empty() || isWordCharacter(start[0]);
@@ -138,9 +128,8 @@ Piece wordPiece(TypedView typed, bool exact) {
 }
 
 Piece linePiece(TypedView typed) {
-    const Text text = plain(typed);
-    if (!hasSigns(typed) && text.size() < LongestWord && std::ranges::none_of(text, isApostrophe))
-        return equal(Piece::Value, text);
+    typed = typed.substr(0, visible(plain(typed)).size());
+    if (!hasSigns(typed) && typed.size() < LongestWord) return equal(Piece::Value, plain(typed));
     Piece piece = patternOf(typed);
     piece.whole = true;
     return piece;
@@ -286,7 +275,7 @@ std::optional<Piece::Kind> signOf(TypedView typed, DataType type) {
 // ---- Patterns in texts
 
 // All ways through the pattern at once: `at[i]`, its first i signs have been met up to here.
-bool findPattern(const Piece &piece, const Text &line) {
+bool findPattern(const Piece &piece, std::string_view line) {
     const Bytes &pattern = piece.pattern;
     std::vector<char> at(pattern.size() + 1), next(pattern.size() + 1);
     std::pair<size_t, size_t> word{0, 0};
@@ -299,7 +288,7 @@ bool findPattern(const Piece &piece, const Text &line) {
         if (at.back() && (piece.whole ? place == line.size() : !piece.toEnd || !inside)) return true;
         if (place == line.size()) return false;
 
-        const Bytes &weight = patternWeight(line[place]);
+        const Bytes &weight = weightOf(line[place]);
         const bool runs = piece.whole || !isBlank(uint8_t(line[place]));
         std::ranges::fill(next, 0);
         for (size_t i = 0; i < pattern.size(); ++i) {
@@ -319,7 +308,7 @@ bool findPattern(const Piece &piece, const std::vector<FieldValue> &values) {
     for (const FieldValue &value : values) {
         size_t at = 0;
         for (Text line; GetTextLine(value.text.text, 1, at, line);)
-            if (findPattern(piece, line)) return true;
+            if (findPattern(piece, piece.whole ? visible(line) : line)) return true;
     }
     return false;
 }

@@ -11,12 +11,12 @@ namespace {
 constexpr size_t LongestEntry = 200;
 constexpr size_t LongestText = 100; // characters of a text that count
 
-Bytes wholeText(std::string_view text) {
+Bytes keyOf(std::string_view text) {
     return CollationKey(VIUChangeCase(text, LowerCase));
 }
 
 Bytes textEntry(std::string_view text) {
-    return wholeText(text.substr(0, LongestText)).substr(0, LongestEntry);
+    return keyOf(visible(text).substr(0, LongestText)).substr(0, LongestEntry);
 }
 
 void addLine(IndexEntries &entries, std::string_view line) {
@@ -44,7 +44,7 @@ Bytes orderedNumber(double number) {
 Bytes indexEntry(const FieldValue &value, DataType type) {
     const Text &text = value.text.text;
     const IntlFormats &formats = value.home ? value.home->formats() : SystemFormats();
-    if (text.empty()) return {};
+    if (visible(text).empty()) return {};
     double number = 0;
     int32_t whole = 0;
     switch (type) {
@@ -65,7 +65,7 @@ Bytes indexEntry(const FieldValue &value, DataType type) {
 }
 
 Bytes wholeEntry(const FieldValue &value, DataType type) {
-    return type == TextType ? wholeText(value.text.text) : indexEntry(value, type);
+    return type == TextType ? keyOf(visible(value.text.text)) : indexEntry(value, type);
 }
 
 bool isShared(std::string_view entry) {

@@ -316,6 +316,56 @@ TEST_F(Finding, TextsThatBeginAlikeAreOthers) {
     EXPECT_EQ(find(path, "!").size(), size_t(Many - 4)) << "neither of the last pair any more";
 }
 
+TEST_F(Finding, TextsThatLookTheSameAreTheSame) {
+    const CatalogKey client = data("Cliente");
+    const Bytes same = relate("Uguali", client, client);
+    record({{name, "a"}, {client, internal("D’Amico ")}});
+    record({{name, "b"}, {client, "D'Amico"}});
+    record({{name, "c"}, {client, "D'Amico Luca"}});
+    record({{name, "d"}, {client, " "}});
+    RecordCursor cursor(*document, AllRecords);
+    for (const int related : {2, 2, 1, 0}) {
+        ASSERT_TRUE(cursor.step(1));
+        EXPECT_EQ(RecordCursor::related(cursor, same).valueOr({}).count(), related) << get(cursor, client);
+    }
+    for (const char *each : {"==d'amico", "==D’AMICO", "==\"D'Amico \"", "==d@amico"})
+        EXPECT_EQ(find(client, each), "ab") << each;
+    EXPECT_EQ(find(client, "!"), "ab");
+    EXPECT_EQ(find(client, "="), "d") << "nobody sees anything there";
+    const std::vector<IndexedText> listed = must(indexedTexts(*document, client.field, false));
+    ASSERT_EQ(listed.size(), 2u);
+    EXPECT_EQ(textOf(*document, client.field, listed[0]), internal("D’Amico")) << "without its blank";
+}
+
+// It knows nothing of the indexes that this one has made.
+TEST_F(Finding, WhatAFormerVersionHasChangedIsFound) {
+    const Bytes one = record({{name, "a"}, {text, "Rossi"}}).record();
+    EXPECT_EQ(find(text, "=rossi"), "a");
+    const std::string path = document->path();
+    must(closeDocument(*document));
+    {
+        constexpr size_t AllOpenings = 30;
+        FileSlot file;
+        FileInfoRecord use;
+        ASSERT_TRUE(DBOpenFile(file, path, false) && DBGetRecord(file, at::Use, use));
+        ++use.values[AllOpenings];
+        ASSERT_TRUE(DBPutRecord(file, at::Use, use));
+        must(writeValue(file, at::Records + one + text.field, {TextType, {"Verdi", {}, {}}}));
+    }
+    enum { ReadOnly, TakenBack, Written };
+    for (const int way : {ReadOnly, TakenBack, Written, ReadOnly}) {
+        {
+            Action action;
+            document = must(openDocument(path, {.readOnly = way == ReadOnly}));
+            if (way != TakenBack) must(action.commit()); // else the step that needed the file has failed
+        }
+        id = document->id();
+        EXPECT_EQ(find(text, "=verdi"), "a") << way;
+        EXPECT_EQ(find(text, "=rossi"), "") << way;
+        must(closeDocument(*document));
+    }
+}
+
 TEST_F(Finding, IndexesFollowEveryEdit) {
     RecordCursor one = record({{name, "a"}, {text, "Rossi"}});
     EXPECT_EQ(find(text, "=rossi"), "a"); // makes the index

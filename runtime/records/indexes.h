@@ -14,7 +14,7 @@ namespace records {
 inline const Bytes NoValue("\0", 1);      // records without one
 inline const Bytes OtherValue("\0\0", 2); // something that is no number, date or time
 
-inline const Text PackedIndex = "2"; // below [1][field]: the index is of this kind
+inline const Text PackedIndex = "3"; // below [1][field]: the index is of this kind
 
 struct IndexEntry {
     enum Kind : uint8_t { Mark = 0, Word = 1, Value = 2 };

@@ -43,7 +43,7 @@ static Text textIn(const FieldValue &value, DataType type, const Bytes &entry) {
     size_t at = 0;
     for (FieldValue line = value; GetTextLine(value.text.text, 1, at, line.text.text);) {
         const Text whole = line.text.text;
-        if (indexEntry(line, type) == entry) return whole;
+        if (indexEntry(line, type) == entry) return Text(visible(whole));
         for (std::pair<size_t, size_t> word{0, 0};
              (word = VIUFindWordEx(whole, word.second)).first < word.second;) {
             line.text.text = whole.substr(word.first, word.second - word.first);

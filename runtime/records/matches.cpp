@@ -10,7 +10,9 @@ namespace {
 const std::vector<Bytes> &indexedFields(State &state) {
     if (!state.indexed) {
         state.indexed.emplace();
-        for (FileSlot slot : {state.document.read(), state.document.temporary()}) {
+        std::vector<FileSlot> places{state.document.temporary()};
+        if (hasIndexes(state.document)) places.push_back(state.document.read());
+        for (FileSlot &slot : places) {
             FileSlot fields;
             if (!DBFindPtr(slot, at::Indexes, fields)) continue;
             Text kind; // older ones are made anew when they are needed
@@ -66,8 +68,10 @@ Bytes indexKey(const Bytes &field) {
 
 FileSlot indexOf(Document &document, const Bytes &field) {
     FileSlot index;
-    Text kind; // a file that cannot be written may hold one that was never finished
-    for (FileSlot slot : {document.read(), document.temporary()})
+    Text kind; // a file that cannot be written may hold one that was never finished, or is out of date
+    std::array places{document.read(), document.temporary()};
+    if (document.readOnly()) std::ranges::reverse(places);
+    for (FileSlot &slot : places)
         if (DBGet(slot, indexKey(field), kind) && kind == PackedIndex &&
             DBFindPtr(slot, indexKey(field), index))
             break;

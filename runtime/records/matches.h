@@ -7,8 +7,9 @@
 
 namespace records {
 
-// The form in which values are compared and indexed: case does not count, and nothing beyond about 100
-// characters. Numbers, dates and times compare as such. Empty when the value has none.
+// The form in which values are compared and indexed: neither case nor the form of apostrophes count, nor
+// blanks at the end, and nothing beyond about 100 characters. Numbers, dates and times compare as such. Empty
+// when the value has none.
 Bytes indexEntry(const FieldValue &value, DataType type);
 
 // The records that hold the value, by key. None for fields without stored values.

@@ -40,7 +40,7 @@ bool Sieve::holds(const Piece &piece, std::string_view text) {
     constexpr size_t MostKnown = 50'000;
     if (piece.like != Piece::Between && !text.empty()) {
         if (piece.kind == Piece::Word) return hasWordLike(text, piece);
-        if (text.size() <= LongestLine && text.find('\r') == text.npos) return isLike(text, piece);
+        if (text.size() <= LongestLine && text.find('\r') == text.npos) return isLike(visible(text), piece);
     }
     const bool remembers = m_criterion.size() == 1;
     if (remembers) {

@@ -35,23 +35,10 @@ void eachOf(Document &document, const ValueList &list, const std::function<void(
         use({DataType(definition.dataType), {textOf(**source, list.field.field, text), {}, {}}, 0, *source});
 }
 
-bool endsInvisibly(const FieldValue &value) {
-    const Text &text = value.text.text;
-    return !text.empty() && (uint8_t(text.back()) <= ' ' || text.back() == HardBlank);
-}
-
-// Texts that look the same belong to one group.
-FieldValue visibleOf(FieldValue value) {
-    while (endsInvisibly(value))
-        value.text.text.pop_back();
-    return value;
-}
-
 } // namespace
 
 Bytes sortKey(const FieldValue &value, DataType type) {
-    const bool isWhole = type != TextType || !endsInvisibly(value);
-    const Bytes entry = isWhole ? indexEntry(value, type) : indexEntry(visibleOf(value), type);
+    const Bytes entry = indexEntry(value, type);
     if (entry.size() < 2) return Bytes(2, '\0');
     const std::string_view bytes = std::string_view(entry).substr(1);
     // A number ends in a byte of its own, so that it still does when it is turned round.

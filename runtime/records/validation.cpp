@@ -43,7 +43,8 @@ Answer<bool> isElsewhere(const Held &held, const FieldValue &value) {
     const DataType type = DataType(held.info->definition.dataType);
     FieldValue line = value;
     // Indexes hold texts line by line, without the empty ones.
-    for (size_t at = 0; GetTextLine(value.text.text, 1, at, line.text.text) && line.isEmpty();) {
+    size_t at = 0;
+    while (GetTextLine(value.text.text, 1, at, line.text.text) && visible(line.text.text).empty()) {
     }
     const Answer<std::vector<Bytes>> found = matches(held.document(), held.field.field, line);
     if (!found) return found.failed() ? Answer<bool>(found.failure()) : Answer<bool>(false);

@@ -654,7 +654,7 @@ layout Scheda
     field Note 10 40 200 90 popup Clienti
 table Cliente | Note
   Bianchi | Neri
-  Bianchi | Neri
+  Bianchi\n | Neri
 )");
     for (const char *field : {"Cliente", "Note"}) {
         program.window().goToRecord(1);

@@ -1448,9 +1448,10 @@ field Tavoli number
 value list Codici
   Vaso
   Piatto
+  \n
   1
 layout Scheda
-  body 300
+  body 330
     field Codice 10 10 200 18 popup Codici
     field Giorno 10 40 200 18
     field Ora 10 70 200 18
@@ -1473,6 +1474,8 @@ layout Scheda
       perform Due
     button "Tre" 300 250 80 18
       perform Tre
+    button "Spazio" 300 280 80 18
+      insert text " "
 script "Due punti"
   insert text ":"
 script "Due"
@@ -1502,7 +1505,7 @@ table Codice | Giorno | Ora | Tavoli
     } cases[] = {{"Codice", "12", "12"},   {"Codice", "21", "21"},       {"Codice", "45", "Piatto"},
                  {"Codice", "99", "33"},   {"Giorno", "83881", "2/221"}, {"Codice", "1234", "Vaso"},
                  {"Codice", "133", "1//"}, {"Giorno", "12321", "12/21"}, {"Ora", "12621", "12:21"},
-                 {"Ora", "17", "08:30"},   {"Tavoli", "121", "121"}};
+                 {"Ora", "17", "08:30"},   {"Tavoli", "121", "121"},     {"Codice", "1:2", "1 2"}};
     for (const auto &[field, buttons, text] : cases) {
         SCOPED_TRACE(std::string(field) + ' ' + buttons);
         ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), field)));
