@@ -355,8 +355,8 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
         fs::create_directories(own);
         fs::create_directories(last);
         Document *sums = *createDocument(own / "Totali.TB3");
-        relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
         relate(*sums, **createDocument(last / "Fatture.TB3"), "L'anno scorso");
+        relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
         relate(*sums, **createDocument(last / "Totali.TB3"), "Totali di allora");
         relate(*sums, **createDocument(last / "Clienti.TB3"), "Clienti");
         closeAll();

@@ -123,24 +123,24 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     });
 }
 
-// Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
-// are the document itself, or had a reference before. What got one later is the same file, moved here.
-bool isNamesake(const Bytes &key, const Reference &reference, Document &document, const std::string &found) {
-    if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
+// Whether a file lies where the reference says, seen from the document's folder.
+bool leadsTo(const Reference &reference, const Document &document, const std::string &path) {
     const QString own = QString::fromStdString(folderOf(document));
-    const auto names = [&](const Reference &one) {
-        return std::ranges::any_of(std::array{one.relative, one.shortened}, [&](const Text &path) {
-            return !path.empty() && fileIn(relativeFolder(own, path), one) == found;
-        });
-    };
-    if (names(reference)) return false;
-    if (found == document.path()) return true;
-    for (const Bytes &other : itemKeys(document, ItemStore::FileReferences)) { // the oldest first
-        if (other == key) break;
-        if (names(readReference(readItem(document, ItemStore::FileReferences, other).valueOr({}))))
-            return true;
-    }
-    return false;
+    return std::ranges::any_of(std::array{reference.relative, reference.shortened}, [&](const Text &place) {
+        return !place.empty() && fileIn(relativeFolder(own, place), reference) == path;
+    });
+}
+
+// Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
+// are the document itself, or have a reference of their own.
+bool isNamesake(const Reference &reference, Document &document, const std::string &found) {
+    if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
+    if (leadsTo(reference, document, found)) return false;
+    return found == document.path() ||
+           std::ranges::any_of(itemKeys(document, ItemStore::FileReferences), [&](const Bytes &other) {
+               const Answer<Item> item = readItem(document, ItemStore::FileReferences, other);
+               return item && leadsTo(readReference(*item), document, found);
+           });
 }
 
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
@@ -219,6 +219,13 @@ Text referenceName(const Item &item) {
 }
 
 Answer<Bytes> addFileReference(Document &document, const std::string &path) {
+    // One that was moved here is found without its folder, and stays so though it has a second reference now.
+    for (const Bytes &other : itemKeys(document, ItemStore::FileReferences)) {
+        const Answer<Item> item = readItem(document, ItemStore::FileReferences, other);
+        if (item && !leadsTo(readReference(*item), document, path) &&
+            resolveFileReference(document, other).valueOr({}) == path)
+            if (Failure failure = replaceFileReference(document, other, path)) return failure;
+    }
     return addItem(document, ItemStore::FileReferences, fileReference(path, folderOf(document)));
 }
 
@@ -248,7 +255,7 @@ Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Reference reference = readReference(*item);
     if (isFormerPdf(reference, document)) return ownPdf(document);
     std::string path = findFile(*item, &document, FirstPlace::Own);
-    if (!path.empty() && isNamesake(key, reference, document, path))
+    if (!path.empty() && isNamesake(reference, document, path))
         path = belongsToOriginal(reference, document)
                    ? std::string()
                    : fileIn(QString::fromStdString(reference.folder), reference);

@@ -184,8 +184,7 @@ Answer<RecordCursor> relatedRecord(FieldHost &host, const Bytes &relationship, i
     const Failure none = Fail::NoRecord;
     if (!through || isRow) return none;
     const CatalogKey match{{}, through->masterField};
-    const Answer<FieldRef> field = resolveField(*master.document(), match);
-    if (!field || field->definition.isCalculation()) return none; // nobody chooses its value
+    if (host.access() != FullAccess || mayChange(master, match)) return none; // the person cannot choose
     const Answer<FieldValue> chosen = getValue(master, match);
     const bool isChosen = chosen.failed() || !chosen.valueOr({}).isEmpty();
     return isChosen ? none : none.told(ChooseFirst, fieldName(*master.document(), match));
