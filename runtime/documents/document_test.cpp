@@ -385,6 +385,32 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
     }
 }
 
+// Its folder is on a stick, or is called otherwise for a while.
+TEST(Relationships, AFileThatIsAwayIsFoundAgainThoughItsNamesakeWasRelated) {
+    namespace fs = std::filesystem;
+    QTemporaryDir folder;
+    const fs::path own = fs::canonical(folder.path().toStdString()), last = own / "2026", old = own / "2025";
+    fs::create_directory(last);
+    fs::create_directory(old);
+    Document *sums = *createDocument(own / "Totali.TB3");
+    relate(*sums, **createDocument(last / "Fatture.TB3"), "L'anno scorso");
+    relate(*sums, **createDocument(old / "Fatture.TB3"), "Due anni fa");
+    closeAll();
+    fs::rename(last, own / "Via");
+    fs::rename(old, own / "Vecchie");
+    sums = *openDocument(own / "Totali.TB3");
+    relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
+    for (const char *each : {"L'anno scorso", "Due anni fa"})
+        EXPECT_EQ(relatedPath(*sums, each), own / "Fatture.TB3") << "as before: it may have been moved here";
+    closeAll();
+    fs::rename(own / "Via", last);
+    fs::rename(own / "Vecchie", old);
+    sums = *openDocument(own / "Totali.TB3");
+    EXPECT_EQ(relatedPath(*sums, "L'anno scorso"), last / "Fatture.TB3");
+    EXPECT_EQ(relatedPath(*sums, "Due anni fa"), old / "Fatture.TB3");
+    closeAll();
+}
+
 TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {
     namespace fs = std::filesystem;
     const struct {
