@@ -359,6 +359,7 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
         relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
         relate(*sums, **createDocument(last / "Totali.TB3"), "Totali di allora");
         relate(*sums, **createDocument(last / "Clienti.TB3"), "Clienti");
+        relate(*sums, **openDocument(last / "Clienti.TB3"), "Clienti di allora");
         closeAll();
         fs::rename(last, root / "Archivio");
         fs::copy(root / "Archivio/Clienti.TB3", own);
@@ -369,9 +370,14 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
         EXPECT_EQ(relatedPath(*sums, "Clienti"), own / "Clienti.TB3") << "it was moved here";
         relate(*sums, **openDocument(own / "Clienti.TB3"), "Indirizzi");
         closeAll();
-        EXPECT_EQ(relatedPath(**openDocument(own / "Totali.TB3"), "Clienti"), own / "Clienti.TB3")
-            << "it is related twice";
-        closeAll();
+        {
+            Answers answers;
+            answers.files = {own / "Clienti.TB3"};
+            for (const char *each : {"Clienti", "Clienti di allora"})
+                EXPECT_EQ(relatedPath(**openDocument(own / "Totali.TB3"), each), own / "Clienti.TB3")
+                    << "now it has a namesake";
+            closeAll();
+        }
         const fs::path home = root / "Casa", office = root / "Studio";
         fs::rename(own, home);
         Answers answers;
@@ -383,32 +389,6 @@ TEST(Relationships, AFileOfAnotherFolderIsNotItsNamesakeHere) {
                   office / "Fatture.TB3");
         closeAll();
     }
-}
-
-// Its folder is on a stick, or is called otherwise for a while.
-TEST(Relationships, AFileThatIsAwayIsFoundAgainThoughItsNamesakeWasRelated) {
-    namespace fs = std::filesystem;
-    QTemporaryDir folder;
-    const fs::path own = fs::canonical(folder.path().toStdString()), last = own / "2026", old = own / "2025";
-    fs::create_directory(last);
-    fs::create_directory(old);
-    Document *sums = *createDocument(own / "Totali.TB3");
-    relate(*sums, **createDocument(last / "Fatture.TB3"), "L'anno scorso");
-    relate(*sums, **createDocument(old / "Fatture.TB3"), "Due anni fa");
-    closeAll();
-    fs::rename(last, own / "Via");
-    fs::rename(old, own / "Vecchie");
-    sums = *openDocument(own / "Totali.TB3");
-    relate(*sums, **createDocument(own / "Fatture.TB3"), "Quest'anno");
-    for (const char *each : {"L'anno scorso", "Due anni fa"})
-        EXPECT_EQ(relatedPath(*sums, each), own / "Fatture.TB3") << "as before: it may have been moved here";
-    closeAll();
-    fs::rename(own / "Via", last);
-    fs::rename(own / "Vecchie", old);
-    sums = *openDocument(own / "Totali.TB3");
-    EXPECT_EQ(relatedPath(*sums, "L'anno scorso"), last / "Fatture.TB3");
-    EXPECT_EQ(relatedPath(*sums, "Due anni fa"), old / "Fatture.TB3");
-    closeAll();
 }
 
 TEST(References, WhatIsToBeWrittenLiesWhereItIsNamed) {

@@ -131,28 +131,16 @@ bool leadsTo(const Reference &reference, const Document &document, const std::st
     });
 }
 
-// It lies in another folder, as the reference says; this one has only its name, or was moved here.
-bool isFoundByName(const Reference &reference, const Document &document, const std::string &found) {
-    return reference.relative.find(':') != Text::npos && !isOnHost(document) &&
-           !leadsTo(reference, document, found);
-}
-
 // Last year's invoices lie in another folder. Once that is gone, this year's are not taken for them: those
 // are the document itself, or have a reference of their own.
 bool isNamesake(const Reference &reference, Document &document, const std::string &found) {
-    if (!isFoundByName(reference, document, found)) return false;
+    if (reference.relative.find(':') == Text::npos || isOnHost(document)) return false;
+    if (leadsTo(reference, document, found)) return false;
     return found == document.path() ||
            std::ranges::any_of(itemKeys(document, ItemStore::FileReferences), [&](const Bytes &other) {
                const Answer<Item> item = readItem(document, ItemStore::FileReferences, other);
                return item && leadsTo(readReference(*item), document, found);
            });
-}
-
-// A reference to a file that is used until there is one in the other's own place.
-Item standIn(Item reference, const Text &own) {
-    reference.front().type = "SRPT";
-    reference.insert(reference.begin(), {"RPTH", own});
-    return reference;
 }
 
 // The PDF that scripts print has the solution's name. One with a former name of the solution stays behind,
@@ -231,20 +219,7 @@ Text referenceName(const Item &item) {
 }
 
 Answer<Bytes> addFileReference(Document &document, const std::string &path) {
-    constexpr auto Store = ItemStore::FileReferences;
-    const Item added = fileReference(path, folderOf(document));
-    const bool hasPlace = added.front().type == "RPTH";
-    // One that was moved here is found by its name, and stays so though it has a second reference now.
-    std::vector<std::pair<Bytes, Item>> moved;
-    for (const Bytes &other : itemKeys(document, Store)) {
-        const Reference former = readReference(readItem(document, Store, other).valueOr({}));
-        if (hasPlace && isFoundByName(former, document, path) &&
-            resolveFileReference(document, other).valueOr({}) == path)
-            moved.emplace_back(other, standIn(added, former.relative));
-    }
-    for (const auto &[other, item] : moved)
-        if (Failure failure = replaceItem(document, Store, other, item)) return failure;
-    return addItem(document, Store, added);
+    return addItem(document, ItemStore::FileReferences, fileReference(path, folderOf(document)));
 }
 
 Failure replaceFileReference(Document &document, const Bytes &key, const std::string &path) {
@@ -260,8 +235,10 @@ Failure replaceFileReference(Document &document, const Bytes &key, const std::st
     // Its own place comes first again, unless another file has that: a document that is put back among its
     // files, or copied to others, does not go on changing the one that stood in for them.
     if (isBelow && hasMoved && !shown.relative.empty() &&
-        fileIn(relativeFolder(QString::fromStdString(folder), own), shown).empty())
-        item = standIn(std::move(item), own);
+        fileIn(relativeFolder(QString::fromStdString(folder), own), shown).empty()) {
+        item.front().type = "SRPT";
+        item.insert(item.begin(), {"RPTH", own});
+    }
     return replaceItem(document, ItemStore::FileReferences, key, item);
 }
 

@@ -381,8 +381,13 @@ TEST(Shell, TellsThatAFileIsReadOnlyToWhomItMatters) {
         ASSERT_EQ(engine::open(program.path(), true, other), engine::kOk);
         int told = 0;
         QTimer timer;
-        QObject::connect(&timer, &QTimer::timeout, [&told] {
-            if (dialogs::front() && ++told) dialogs::click(1);
+        QPointer<QWidget> answered; // on a busy machine it stays for a while
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            QWidget *const front = dialogs::front();
+            if (!front || front == answered) return;
+            answered = front;
+            ++told;
+            dialogs::click(1);
         });
         timer.start(20);
         program.start();
