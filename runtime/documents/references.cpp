@@ -123,6 +123,12 @@ bool belongsToOriginal(const Reference &reference, const Document &document) {
     });
 }
 
+// In the folder where it was when the reference was made; empty for what is the original's.
+std::string atFormerPlace(const Reference &reference, const Document &document) {
+    const std::string found = fileIn(QString::fromStdString(reference.folder), reference);
+    return found.empty() || belongsToOriginal(reference, document) ? std::string() : found;
+}
+
 // Whether a file lies where the reference says, seen from the document's folder.
 bool leadsTo(const Reference &reference, const Document &document, const std::string &path) {
     const QString own = QString::fromStdString(folderOf(document));
@@ -205,8 +211,7 @@ std::string findFile(const Item &item, const Document *document, FirstPlace firs
     folders.push_back(own);
     for (const QString &folder : folders)
         if (std::string found = fileIn(folder, reference); !found.empty()) return found;
-    const std::string found = first == FirstPlace::Own ? fileIn(old, reference) : std::string();
-    return found.empty() || belongsToOriginal(reference, *document) ? std::string() : found;
+    return first == FirstPlace::Own ? atFormerPlace(reference, *document) : std::string();
 }
 
 std::string placeNamedBy(const Item &item) {
@@ -248,10 +253,7 @@ Answer<std::string> resolveFileReference(Document &document, const Bytes &key) {
     const Reference reference = readReference(*item);
     if (isFormerPdf(reference, document)) return ownPdf(document);
     std::string path = findFile(*item, &document, FirstPlace::Own);
-    if (!path.empty() && isNamesake(reference, document, path))
-        path = belongsToOriginal(reference, document)
-                   ? std::string()
-                   : fileIn(QString::fromStdString(reference.folder), reference);
+    if (!path.empty() && isNamesake(reference, document, path)) path = atFormerPlace(reference, document);
     return path.empty() ? Answer<std::string>() : path;
 }
 
