@@ -84,19 +84,26 @@ ImportOrder completed(Document &document, const std::vector<Column> &columns, bo
 
 // ---- What columns were paired with when they last came
 
+Text keyOf(const Text &name) {
+    Text key = NormalizeNameKey(name).substr(0, 200);
+    std::erase(key, ' ');
+    return key;
+}
+
+std::set<Text> fieldKeys(Document &document) {
+    std::set<Text> keys;
+    for (const Bytes &field : fieldsInOrder(document))
+        keys.insert(keyOf(fieldName(document, {{}, field})));
+    return keys;
+}
+
 // What they are known by: capitals and blanks don't count, nor does a year, but where a field is called so. A
 // column without a name belongs to the one before it; where none has one, their places and their number tell
 // them apart.
 std::vector<Text> headingsFor(Document &document, const std::vector<Column> &columns) {
     static const QRegularExpression year("(?<!\\d)(19|20)\\d\\d(?!\\d)");
-    const auto keyOf = [](const Text &name) {
-        Text key = NormalizeNameKey(name).substr(0, 200);
-        std::erase(key, ' ');
-        return key;
-    };
-    std::set<Text> fields, taken;
-    for (const Bytes &field : fieldsInOrder(document))
-        fields.insert(keyOf(fieldName(document, {{}, field})));
+    const std::set<Text> fields = fieldKeys(document);
+    std::set<Text> taken;
     const bool isNamed = haveNames(columns);
     std::vector<Text> headings;
     for (size_t i = 0; i < columns.size(); ++i) {
@@ -134,20 +141,31 @@ struct KnownColumn : ImportRow {
     bool isFormer = false; // of a former version: the letters of its name, or of a first record's value
 };
 
-// A whole date counts only where nothing else tells columns apart: else they take that of the present list.
-void renewDates(std::vector<KnownColumn> &known, const std::vector<Text> &headings, Origin origin) {
+// A whole date counts only where nothing else tells columns apart, or a field is called so: else those of
+// other dates take that of the present list. A button asks about them all the same.
+void renewDates(Document &document, std::vector<KnownColumn> &known, const std::vector<Text> &headings,
+                Origin origin) {
     static const QRegularExpression date( // its year may be gone
         "(?<!\\d)(\\d\\d?([-./])\\d\\d?\\2(\\d\\d)?|-\\d\\d-\\d\\d)(?!\\d)");
-    const auto undated = [](const Text &heading) { return toText(toQString(heading).remove(date)); };
+    const std::set<Text> names = fieldKeys(document);
+    const auto restOf = [&](const Text &heading) { // empty: its date counts
+        const Text rest = toText(toQString(heading).remove(date));
+        return rest != heading && names.contains(heading) ? Text() : rest;
+    };
     std::multimap<Text, Text> now;
     for (const Text &heading : headings)
-        now.emplace(undated(heading), heading);
-    std::multimap<Text, KnownColumn *> before;
-    for (KnownColumn &column : known)
-        if (column.origin != otherThan(origin)) before.emplace(undated(column.heading), &column);
-    for (const auto &[rest, column] : before)
-        if (!rest.empty() && before.count(rest) == 1 && now.count(rest) == 1)
-            column->heading = now.find(rest)->second;
+        now.emplace(restOf(heading), heading);
+    std::map<Text, std::set<Bytes>> fields; // that they went to
+    for (const KnownColumn &column : known)
+        if (column.origin != otherThan(origin)) fields[restOf(column.heading)].insert(column.field);
+    for (KnownColumn &column : known) {
+        const Text rest = restOf(column.heading);
+        if (column.origin == otherThan(origin) || rest.empty() || fields[rest].size() > 1 ||
+            now.count(rest) != 1)
+            continue;
+        column.isLast &= column.heading == now.find(rest)->second;
+        column.heading = now.find(rest)->second;
+    }
 }
 
 // Those of the last list first; of a script, if it has an order of its own. `now`: the present list's.
@@ -181,7 +199,7 @@ std::vector<KnownColumn> storedColumns(Document &document, const std::vector<Col
         }
         known.push_back(std::move(column));
     }
-    renewDates(known, headings, originOf(now));
+    renewDates(document, known, headings, originOf(now));
     return known;
 }
 

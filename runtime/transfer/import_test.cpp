@@ -536,9 +536,11 @@ TEST(Import, AMonthlyListStaysPairedBehindAnUpdate) {
     };
     pair("Codice,Dal 1/3/2026");
     forgetOrigins(document);
-    for (const char *list : {"Codice,Dal 1/3/2026", "Codice,Dal 1/4/2026", "Codice,Dal 1/5/2026"}) {
+    for (const char *list : {"Codice,Dal 1/3/2026", "Codice,Dal 1/4/2026", "Codice,Dal 1/5/2026",
+                             "Codice,Dal", "Codice,Dal 1/6/2026"}) {
         EXPECT_EQ(exchange::lastOrder(document, columnsOf(list)), rowsOf(document, "Nome,Anni")) << list;
-        EXPECT_TRUE(exchange::isLastList(document, columnsOf(list))) << list;
+        EXPECT_EQ(exchange::isLastList(document, columnsOf(list)), Text(list) == "Codice,Dal 1/3/2026")
+            << "a button asks about " << list;
         pair(list);
     }
 }
@@ -1167,14 +1169,18 @@ TEST(Import, TellsOfRecordsThatTheOtherSolutionDidNotShow) {
 
 // Nobody asks whether the script is to go on, and what follows is meant for the records that came in.
 TEST(Import, CancelledInAScriptThatGoesOnLeavesNothingToChange) {
-    for (const std::string before : {"allow stop on", "allow stop off", "capture errors on"}) {
-        SCOPED_TRACE(before);
-        Importing solution(std::string(People) + "script Prova\n  " + before + "\n  import\n");
-        solution.run("Prova");
-        const bool isAsked = before == "allow stop on";
-        EXPECT_EQ(solution.answers.asked.size(), size_t(isAsked));
-        EXPECT_EQ(solution.shown(), isAsked ? "Rossi 30/Bianchi 20/" : "");
-    }
+    for (const std::string before : {"allow stop on", "allow stop off", "capture errors on"})
+        for (const bool replacedLast : {false, true}) {
+            SCOPED_TRACE(before + (replacedLast ? " behind a replace" : ""));
+            Importing solution(std::string(People) + "script Prova\n  " + before + "\n  import\n");
+            Action action;
+            ASSERT_FALSE(exchange::writeImportSettings(solution.document(), {.replaces = replacedLast}));
+            ASSERT_FALSE(action.commit());
+            solution.run("Prova");
+            const bool isAsked = before == "allow stop on";
+            EXPECT_EQ(solution.answers.asked.size(), size_t(isAsked));
+            EXPECT_EQ(solution.shown(), isAsked ? "Rossi 30/Bianchi 20/" : "");
+        }
 }
 
 // As an import by hand does, or by the number alone while errors are captured.

@@ -40,7 +40,9 @@ public:
         // What a script does next is meant for the records that came in. Who has cancelled is asked about it.
         const bool mayStop =
             failure.code == Fail::Stopped && dialogs::mayStopScript() && !dialogs::doesScriptHearErrors();
-        const bool inVain = !mayStop && !m_settings.replaces && m_filled.records.empty();
+        // Nobody has chosen to replace before the dialog was answered.
+        const bool replaces = m_settings.replaces && (m_found > 0 || !m_script.empty());
+        const bool inVain = !mayStop && !replaces && m_filled.records.empty();
         const Failure shown = inVain ? showNoRecords(m_document) : Failure();
         return failure ? failure : shown;
     }
