@@ -310,8 +310,9 @@ void frmMain::placeWindow() {
     if (restore != 0) {
         const int least = forms::pixels(3000);
         resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
-        const QPoint middle(value("Win_X", 0) + width() / 2, value("Win_Y", 0) + height() / 2);
-        if (QScreen *there = QGuiApplication::screenAt(middle)) setScreen(there);
+        const QPoint middle(value("Win_X", -width()) + width() / 2, value("Win_Y", 0) + height() / 2);
+        QScreen *const there = QGuiApplication::screenAt(middle);
+        setScreen(there ? there : QGuiApplication::primaryScreen());
     }
     // The settings may come from a larger screen.
     const QRect screen = this->screen()->availableGeometry();

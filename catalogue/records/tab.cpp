@@ -61,10 +61,11 @@ frmTab::frmTab(QWidget *owner) : Dialog("frmTab", "", owner) {
         if (cell.column() == 1) Esegui("frmTab!grd", [this] { impostaPredefinito(IDCorrente()); });
         grd->setCurrentIndex(grd->model()->index(grd->currentRow(), 0)); // letters look for a voice
     });
-    // The double click that began an edit was no choice where Escape, Enter or Tab ended it, changed or not.
+    // The double click that began an edit was no choice where Escape, Enter or Tab ended it, changed or not;
+    // but one that changed nothing chooses for an empty field.
     connect(grd->itemDelegate(), &QAbstractItemDelegate::closeEditor, this,
             [this](QWidget *, QAbstractItemDelegate::EndEditHint hint) {
-                if (hint != QAbstractItemDelegate::NoHint) scelta_ = false;
+                if (hint != QAbstractItemDelegate::NoHint && (propria_ != 0 || nuova_ != 0)) scelta_ = false;
             });
     connect(&dbTab_, &forms::DataControl::failed, this,
             [](const archive::Error &error) { MostraErrore(error, "frmTab!grd"); });
@@ -92,7 +93,7 @@ qlonglong frmTab::IDCorrente() const {
 }
 
 qlonglong frmTab::IDScelto() const {
-    return scelta_ || (propria_ == 0 && nuova_ == 0) ? IDCorrente() : nuova_;
+    return scelta_ ? IDCorrente() : nuova_;
 }
 
 // Without a voice to show none is current, so that closing the window again changes no record.

@@ -20,8 +20,7 @@ public:
     void ValoreCorrente(qlonglong id);
     qlonglong IDCorrente() const; // of the list, or 0
     // The voice for the field when the window has closed; 0: it keeps its own. Where the current one was only
-    // corrected, made the default or found in use, it is the one added last; without any, an empty field
-    // takes the current one.
+    // corrected, made the default or found in use, it is the one added last.
     qlonglong IDScelto() const;
 
 protected:

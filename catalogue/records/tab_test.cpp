@@ -199,7 +199,12 @@ TEST_F(Tab, OnlyAVoiceThatWasChosenOrIsNewReplacesTheFieldsOwn) {
 
     editor.ValoreCorrente(0); // an empty field
     correct("Jazz", "Jazz freddo");
-    EXPECT_EQ(editor.IDScelto(), id("Jazz freddo"));
+    EXPECT_EQ(editor.IDScelto(), 0);
+    QTest::mouseDClick(grid->viewport(), Qt::LeftButton, {},
+                       grid->visualRect(grid->model()->index(2, 0)).center());
+    QTest::keyClick(grid->findChildren<QLineEdit *>().last(), Qt::Key_Return);
+    QTest::qWait(0);
+    EXPECT_EQ(editor.IDScelto(), id("Rock")) << "chosen by a double click";
     editor.ValoreCorrente(id("Jazz freddo"));
     correct("Rock", "Lirica");
     EXPECT_EQ(editor.IDScelto(), 0) << "a refused correction chooses nothing either";
