@@ -259,7 +259,7 @@ Failure gatherGroups(DocumentWindow &window) {
     const Layout &layout = window.layout();
     const bool hasGroups =
         partOfKind(layout, LeadingSummary) >= 0 || partOfKind(layout, TrailingSummary) >= 0;
-    if (!hasGroups || sortState(document) != SortState::Changed || dialogs::isScriptInLoop()) return {};
+    if (!hasGroups || !mayDiffer(document) || dialogs::isScriptInLoop()) return {};
     SortOrder order = sortOrder(document);
     if (checkSortOrder(document, order)) return {}; // what is left of it would tear others apart
     const Failure failure = sortRecords(document, order);

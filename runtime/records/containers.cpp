@@ -152,7 +152,7 @@ Failure storeContents(const ContentPlace &place, const Contents &contents) {
 
 // ---- Value lists
 
-bool isInValueList(const Held &held, const FieldValue &value) {
+bool isInValueList(const Held &held, FieldValue &value) {
     Document &document = held.document();
     const Bytes list = validationOf(document, held.field.field).valueList;
     if (list.empty()) return true;
@@ -165,6 +165,7 @@ bool isInValueList(const Held &held, const FieldValue &value) {
     if (!offered->isFromField()) {
         const auto type = DataType(held.info->definition.dataType);
         while (GetTextLine(offered->values, 1, at, item)) {
+            if (IUMagIDString(item, visible(value.text.text)) == 0) value.text.text.resize(item.size());
             while (!item.empty() && findValue(type, document.formats(), item, left, true).number) {
             }
         }
@@ -177,6 +178,7 @@ bool isInValueList(const Held &held, const FieldValue &value) {
         const auto found = matches(**holder, offered->field.field, inFile(line, **holder));
         if (!found || found->empty()) return false;
     }
+    value.text.text.resize(visible(value.text.text).size());
     return true;
 }
 

@@ -389,6 +389,8 @@ TEST(Validation, RefusesWithItsNumber) {
         EXPECT_EQ(file.set(cursor, check.field, check.value), check.code) << check.value;
         EXPECT_EQ(file.get(cursor, check.field), check.code ? before : check.value);
     }
+    EXPECT_EQ(file.set(cursor, colour, "Rosso "), 0);
+    EXPECT_EQ(file.get(cursor, colour), "Rosso") << "as formulas compare it";
     EXPECT_EQ(file.set(cursor, range, "11", {true, {{range.field, 503}}}), 0) << "accepted by the user";
     EXPECT_EQ(file.set(cursor, range, "12", {true, {{even.field, 503}}}), 503) << "of another field";
     EXPECT_EQ(file.set(cursor, date, "31/2/1999", {true, {{date.field, 500}}}), 500)
@@ -510,6 +512,8 @@ TEST(Validation, TakesTheValuesOfAnotherField) {
     file.record({{known, "blu\rverde"}});
     EXPECT_EQ(file.set(cursor, chosen, "Verde\rrosso"), 0);
     EXPECT_EQ(file.set(cursor, chosen, "rosso\rnero"), 506);
+    EXPECT_EQ(file.set(cursor, chosen, "Verde "), 0);
+    EXPECT_EQ(file.get(cursor, chosen), "Verde");
 }
 
 TEST(Status, KnowsTheRecordThatAFormulaIsFor) {

@@ -224,10 +224,10 @@ Failure sortRecords(Document &document, const SortOrder &order) {
     return action.commit();
 }
 
-// Whether records may hold other values by now than those that they were sorted by.
-static bool mayDiffer(Document &document) {
-    return sortState(document) == SortState::Changed ||
-           std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
+bool mayDiffer(Document &document) {
+    const SortState state = sortState(document);
+    if (state == SortState::Unsorted) return false;
+    return state == SortState::Changed || std::ranges::any_of(sortOrder(document), [&](const SortField &by) {
                const Answer<FieldRef> field = resolveField(document, by.field);
                return !by.isSummary && field && !isStored(*field);
            });

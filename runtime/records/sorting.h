@@ -40,6 +40,8 @@ Failure checkSortField(Document &document, const SortOrder &order, const Catalog
 // before then. Makes an action of its own.
 Failure sortRecords(Document &document, const SortOrder &order);
 Failure unsortRecords(Document &document);
+// Whether records may hold other values by now than those that they were sorted by.
+bool mayDiffer(Document &document);
 
 // The keys by which a list of any records would be sorted: never empty, and compared byte by byte.
 Answer<std::vector<Bytes>> sorted(Document &document, const std::vector<Bytes> &records,

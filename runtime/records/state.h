@@ -280,7 +280,8 @@ Failure removeRecord(RecordCursor &cursor);
 Failure removeNew(RecordCursor &cursor);
 
 // Of a value list that a field's values must belong to.
-bool isInValueList(const Held &held, const FieldValue &value);
+// Formulas tell a blank at the end: the value loses one that the list does not have.
+bool isInValueList(const Held &held, FieldValue &value);
 
 Bytes countedModification(std::string_view count);
 // The order may not be that of the values any more.
