@@ -47,9 +47,7 @@ bool isAgreed(Document &document, ItemStore store, const Bytes &key) {
 
 Answer<Bytes> sameFile(Document &document, const Bytes &reference) {
     if (reference.empty()) return reference;
-    const Answer<std::string> path = resolveFileReference(document, reference);
-    return path ? addFileReference(document, *path)
-                : Answer<Bytes>(path.failed() ? path.failure() : Failure(Fail::NoFile));
+    return shareItem(document, ItemStore::FileReferences, reference);
 }
 
 Failure settle(Document &document) {
@@ -97,11 +95,14 @@ void defineNamed(Document &document, const NamedThings &things) {
 // ---- Files
 
 HomeFiles::HomeFiles(Document &document, const Bytes &reference)
-    : m_document(document), m_paths{document.path()} {
+    : m_document(document), m_paths{document.path()}, m_references{Bytes()} {
     const auto add = [&](const Bytes &file) {
         const Answer<std::string> path =
             file.empty() ? Answer<std::string>() : resolveFileReference(document, file);
-        if (path && std::ranges::count(m_paths, *path) == 0) m_paths.push_back(*path);
+        if (path && std::ranges::count(m_paths, *path) == 0) {
+            m_paths.push_back(*path);
+            m_references.push_back(file);
+        }
         return path ? int(std::ranges::find(m_paths, *path) - m_paths.begin()) + 1 : 0;
     };
     for (const Relationship &one : relationships(document))
@@ -144,7 +145,10 @@ Document *HomeFiles::document() const {
 
 Answer<Bytes> HomeFiles::reference() const {
     if (m_choice == 1) return Bytes();
-    return addFileReference(m_document, m_paths[size_t(m_choice - 1)]);
+    const size_t chosen = size_t(m_choice - 1);
+    return chosen < m_references.size()
+               ? shareItem(m_document, ItemStore::FileReferences, m_references[chosen])
+               : addFileReference(m_document, m_paths[chosen]);
 }
 
 } // namespace design

@@ -8,6 +8,7 @@
 #include "runtime/documents/sharedfiles.h"
 #include "runtime/documents/storedrecords.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 #include <algorithm>
@@ -102,8 +103,15 @@ Answer<Document *> askForFile(Document &document, const Bytes &reference, const 
     constexpr int OtherName = 19, Use = 2;
     const int id = document.id();
     if (failure.code != Fail::NoFile) questions().report(failure);
-    Text title = resources::GetString(5170);
-    ReplaceAll(title, "^0", name);
+    Text title = resources::GetString(5170), named = name;
+    const QDir own = QFileInfo(QString::fromStdString(document.path())).dir();
+    if (failure.code == Fail::NoFile &&
+        own.exists(toQString(name))) { // that is another one: last year's is meant
+        const Item item = readItem(document, ItemStore::FileReferences, reference).valueOr({});
+        const QFileInfo former(QString::fromStdString(placeNamedBy(item)));
+        named = toText(former.dir().dirName() + '/') + name;
+    }
+    ReplaceAll(title, "^0", named);
     for (;;) {
         const std::string path = questions().openFile(title, resources::GetString(5171));
         if (path.empty() || documentById(id) != &document) return {};
