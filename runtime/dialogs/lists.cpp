@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QPainter>
 #include <QPointer>
+#include <QScrollBar>
 #include <QStyledItemDelegate>
 #include <QTableView>
 #include <QTextDocument>
@@ -251,6 +252,7 @@ struct List::State : QTableView {
     // ---- Mouse: a mark paints its new state over the rows it is dragged across; a row is carried along
 
     int pressedMark = -1, dragged = -1;
+    int scrolled = 0;                // when the row was last carried
     std::optional<QPoint> pressedAt; // a click that slips moves nothing
 
     // Selected there only: showing each place on the way would scroll back what the wheel has scrolled.
@@ -259,6 +261,7 @@ struct List::State : QTableView {
         while (to >= 0 && to != dragged && moveRow(dragged, to > dragged ? 1 : -1))
             dragged += to > dragged ? 1 : -1;
         if (dragged != from) select(dragged);
+        scrolled = verticalScrollBar()->value();
     }
 
     // The left button's alone: the dialog would not hear of a row that another one selects.
@@ -295,12 +298,13 @@ struct List::State : QTableView {
 
     void mouseReleaseEvent(QMouseEvent *event) override {
         if (event->button() != Qt::LeftButton) return;
-        if (dragged >= 0 && !pressedAt) carry(rowAt(event->position().toPoint().y()));
+        if (dragged >= 0 && !pressedAt && verticalScrollBar()->value() != scrolled)
+            carry(rowAt(event->position().toPoint().y()));
         pressedMark = dragged = -1;
         pressedAt.reset();
         const int row = selected();
         QTableView::mouseReleaseEvent(event);
-        select(row); // else one that was selected before gives way to the one below
+        if (selected() != row) select(row); // else one that was selected before gives way to the one below
         if (action != None) tell(0);
     }
 

@@ -264,6 +264,7 @@ void Frame::tileWindows() {
     const int count = int(all.size()), columns = int(std::ceil(std::sqrt(count))),
               rows = (count + columns - 1) / std::max(1, columns);
     const QSize size = d->area->maximumViewportSize();
+    QMdiSubWindow *const front = d->area->activeSubWindow();
     for (int i = 0; i < count; ++i) {
         const int row = i / columns, inRow = std::min(columns, count - row * columns), column = i % columns;
         const int left = size.width() * column / inRow, top = size.height() * row / rows;
@@ -271,6 +272,7 @@ void Frame::tileWindows() {
         all[i]->setGeometry(left, top, size.width() * (column + 1) / inRow - left,
                             size.height() * (row + 1) / rows - top);
     }
+    if (front) d->area->setActiveSubWindow(front); // not one that was minimised
 }
 
 void Frame::holdWindows(bool hold) {

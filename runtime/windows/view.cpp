@@ -460,7 +460,7 @@ void View::showAtPlace(bool alone) {
     if (area.viewMode() == QMdiArea::TabbedView) return m_sub->showMaximized();
     m_sub->showNormal();
     // As the program starts, the desktop may still be about to make its window as large as the screen.
-    const QRect room({}, m_frame.size().expandedTo(m_frame.screen()->size()));
+    const QRect room({}, m_frame.isMaximized() ? m_frame.screen()->size() : m_frame.size());
     if (placed && room.contains(kept.center())) return m_sub->setGeometry(kept);
     if (placed) m_instead = m_sub->geometry();
 }
