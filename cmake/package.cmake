@@ -14,7 +14,6 @@
 # side: each test in one of them, by its place in the program; FILES a b takes a.cpp, a.h, a_test.cpp... alone, where a
 # folder holds several libraries.
 set(CMAKE_AUTOMOC ON)
-set(CMAKE_AUTORCC ON)
 
 add_library(window_tests_main STATIC ${CMAKE_CURRENT_LIST_DIR}/window_tests_main.cpp)
 target_link_libraries(window_tests_main Qt6::Widgets GTest::gtest)
