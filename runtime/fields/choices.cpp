@@ -291,13 +291,18 @@ void loadChoices() {
 }
 
 bool ActiveEdit::replacesValue(const Text &inserted) {
-    static const QRegularExpression severalNumbers("\\d\\D+\\d");
+    static const QRegularExpression severalNumbers("\\d\\D+\\d"), wholeNumber("^(?!0+$)\\d.*\\d$"),
+        sign("[^\\w\\s]$"), blank("\\s$");
     const Edit &e = edit();
     if (e.isSelected()) return false; // typing replaces it, and reading a long list takes time
-    const QString text = toQString(inserted);
+    const QString text = toQString(inserted), held = toQString(e.text->QTEGetText());
     if (e.definition.dataType == DateType || e.definition.dataType == TimeType)
         return text.contains(severalNumbers);
-    if ((text.size() == 1 && text[0].isDigit()) || visible(inserted).empty() || !e.hasList()) return false;
+    if (e.text->QTEIsSelected()) return false;
+    if (!e.isText() && text.trimmed().contains(wholeNumber)) return !held.contains(sign);
+    if ((text.size() == 1 && text[0].isDigit()) || visible(inserted).empty() || !e.hasList() ||
+        held.contains(blank))
+        return false;
     const Answer<std::vector<Choice>> choices =
         choicesOf(*e.host->cursor().document(), e.format().valueList, 0, SIZE_MAX);
     return choices && std::ranges::any_of(*choices, [&](const Choice &choice) {

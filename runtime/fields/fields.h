@@ -114,7 +114,8 @@ public:
     // Rather than continued: a number, a date, one of a list, and where all is selected on entry.
     static bool isTypedAnew();
     // Whether a text that is inserted takes the place of what else would stay there, in a field that is typed
-    // anew: a whole date or time does, and a value of the field's list. A single digit is a keypad's.
+    // anew: a whole date or time does; a number of several digits, but behind a sign; a value of the field's
+    // list, but behind a blank. Single digits and "00" are a keypad's, and what is selected is typed over.
     static bool replacesValue(const Text &inserted);
     // A step has gone there, and nobody has clicked, typed or selected anything since.
     static bool isEnteredByStep();

@@ -1451,7 +1451,7 @@ value list Codici
   \n
   1
 layout Scheda
-  body 330
+  body 420
     field Codice 10 10 200 18 popup Codici
     field Giorno 10 40 200 18
     field Ora 10 70 200 18
@@ -1476,6 +1476,12 @@ layout Scheda
       perform Tre
     button "Spazio" 300 280 80 18
       insert text " "
+    button "Dieci" 300 310 80 18
+      insert text "10"
+    button "Venti" 300 340 80 18
+      insert text "20"
+    button "Zeri" 300 370 80 18
+      insert text "00"
 script "Due punti"
   insert text ":"
 script "Due"
@@ -1502,10 +1508,12 @@ table Codice | Giorno | Ora | Tavoli
 )");
     const struct {
         const char *field, *buttons, *text; // the buttons from the top
-    } cases[] = {{"Codice", "12", "12"},   {"Codice", "21", "21"},       {"Codice", "45", "Piatto"},
-                 {"Codice", "99", "33"},   {"Giorno", "83881", "2/221"}, {"Codice", "1234", "Vaso"},
-                 {"Codice", "133", "1//"}, {"Giorno", "12321", "12/21"}, {"Ora", "12621", "12:21"},
-                 {"Ora", "17", "08:30"},   {"Tavoli", "121", "121"},     {"Codice", "1:2", "1 2"}};
+    } cases[] = {{"Codice", "12", "12"},           {"Codice", "21", "21"},       {"Codice", "45", "Piatto"},
+                 {"Codice", "99", "33"},           {"Giorno", "83881", "2/221"}, {"Codice", "1234", "Vaso"},
+                 {"Codice", "133", "1//"},         {"Giorno", "12321", "12/21"}, {"Ora", "12621", "12:21"},
+                 {"Ora", "17", "08:30"},           {"Tavoli", "121", "121"},     {"Codice", "1:2", "1 2"},
+                 {"Codice", "4:5", "Vaso Piatto"}, {"Tavoli", ";<", "20"},       {"Tavoli", ";=", "1000"},
+                 {"Tavoli", "1;<1", "201"},        {"Tavoli", "3<", "/20"},      {"Codice", ";<", "1020"}};
     for (const auto &[field, buttons, text] : cases) {
         SCOPED_TRACE(std::string(field) + ' ' + buttons);
         ASSERT_FALSE(scripts::startScript(program.document(), scriptByName(program.document(), field)));
