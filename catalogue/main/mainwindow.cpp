@@ -310,6 +310,7 @@ void frmMain::placeWindow() {
     if (restore != 0) {
         const int least = forms::pixels(3000);
         resize(qMax(least, value("Win_Lar", width())), qMax(least, value("Win_Alt", height())));
+        // The first time it has no place; later its monitor may be gone.
         const QPoint middle(value("Win_X", -width()) + width() / 2, value("Win_Y", 0) + height() / 2);
         QScreen *const there = QGuiApplication::screenAt(middle);
         setScreen(there ? there : QGuiApplication::primaryScreen());

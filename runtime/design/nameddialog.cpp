@@ -144,11 +144,9 @@ Document *HomeFiles::document() const {
 }
 
 Answer<Bytes> HomeFiles::reference() const {
-    if (m_choice == 1) return Bytes();
     const size_t chosen = size_t(m_choice - 1);
-    return chosen < m_references.size()
-               ? shareItem(m_document, ItemStore::FileReferences, m_references[chosen])
-               : addFileReference(m_document, m_paths[chosen]);
+    return chosen < m_references.size() ? sameFile(m_document, m_references[chosen])
+                                        : addFileReference(m_document, m_paths[chosen]);
 }
 
 } // namespace design

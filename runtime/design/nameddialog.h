@@ -40,8 +40,8 @@ public:
 private:
     Document &m_document;
     std::vector<std::string> m_paths; // the first one is this file's
-    std::vector<Bytes> m_references;
-    int m_choice = 1, m_first = 1; // 0: it is missing, and this one is chosen
+    std::vector<Bytes> m_references;  // of those that definitions name already, in the same order
+    int m_choice = 1, m_first = 1;    // 0: it is missing, and this one is chosen
 };
 
 } // namespace design

@@ -163,8 +163,9 @@ void renewDates(Document &document, std::vector<KnownColumn> &known, const std::
         if (column.origin == otherThan(origin) || rest.empty() || fields[rest].size() > 1 ||
             now.count(rest) != 1)
             continue;
-        column.isLast &= column.heading == now.find(rest)->second;
-        column.heading = now.find(rest)->second;
+        const Text &present = now.find(rest)->second;
+        column.isLast &= column.heading == present;
+        column.heading = present;
     }
 }
 
