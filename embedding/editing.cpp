@@ -77,6 +77,7 @@ public:
         m_room->show();
         editor.view->show();
         editor.view->installEventFilter(this);
+        object.document.window->setFocusProxy(editor.view); // there Delete would clear the whole object
         editor.view->setFocus();
     }
     ~InFrame() override {
@@ -87,7 +88,9 @@ public:
         m_editor.view->setParent(nullptr);
         delete m_room;
         application().frame.inPlace = nullptr;
-        if (window) window->setFocus();
+        if (!window) return;
+        window->setFocusProxy(nullptr);
+        window->setFocus();
     }
     bool isInPlace() const override { return true; }
 
@@ -112,6 +115,7 @@ public:
         if (m_editor.tools) m_editor.tools->setParent(nullptr);
         if (!front) return;
         m_menus = std::make_unique<JoinedMenus>(m_editor.menus, application().name);
+        focus(); // back from another window
         if (!m_editor.tools || !window || m_editor.tools->sizeHint().height() > application().frame.space.top)
             return;
         window->addToolBar(m_editor.tools);

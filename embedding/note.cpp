@@ -22,7 +22,7 @@
 namespace embedding {
 namespace {
 
-const QString NoteStream = "Note";
+const QString NoteStream = "Note", SizeStream = "Size";
 constexpr double UnitsPerDot = 2540.0 / 96;
 constexpr QSize NewExtent(9000, 5000);
 constexpr int Sharpness = 2;
@@ -65,6 +65,11 @@ protected:
     void keyPressEvent(QKeyEvent *event) override {
         if (QAction *action = actionOf(event)) return action->trigger();
         QTextEdit::keyPressEvent(event);
+        if (event->key() == Qt::Key_Return) event->accept(); // with Ctrl the host would leave the record
+    }
+    void mousePressEvent(QMouseEvent *event) override {
+        QTextEdit::mousePressEvent(event);
+        event->accept(); // the right button's too: the host's menu would cut or replace the whole note
     }
 
 private:
@@ -133,11 +138,14 @@ public:
         if (stream == storage.streams.end()) return false;
         m_text.setHtml(QString::fromUtf8(stream->second));
         m_text.setModified(false);
+        if (const auto size = storage.streams.find(SizeStream); size != storage.streams.end())
+            setExtent({size->second.left(9).toInt(), size->second.mid(9).toInt()});
         return true;
     }
     Storage save() override {
         m_text.setModified(false);
-        return {NoteType, {{NoteStream, m_text.toHtml().toUtf8()}}};
+        const QString size = QString("%1%2").arg(m_extent.width(), 9).arg(m_extent.height(), 9);
+        return {NoteType, {{NoteStream, m_text.toHtml().toUtf8()}, {SizeStream, size.toLatin1()}}};
     }
     bool isDirty() override { return m_text.isModified(); }
 

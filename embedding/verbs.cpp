@@ -116,6 +116,8 @@ int32_t TbOleSetDrawAspect(TbOleObject *object, int32_t aspect, int32_t silent) 
     if (!object || !object->server || (aspect != TbOleContent && aspect != TbOleIcon)) return 0;
     if (object->aspect == aspect) return 1;
     object->endEditing();
+    if (object->server->composes())
+        object->storage() = object->server->save(); // with its size, for the way back
     object->aspect = aspect;
     object->needsStore = true;
     object->refreshExtent(true);

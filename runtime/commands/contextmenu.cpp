@@ -44,6 +44,13 @@ void showContextMenu(DocumentWindow &window, Point16 at) {
         offer(toQString(tool), OpenContents, true);
         menu.appendSeparator();
     }
+    // Behind the Object menu's own items stand those of the object in edit.
+    const Menu *objects = ActiveEdit::isContainer() ? Menus::GetMHandle(Do::ObjectMenu) : nullptr;
+    const size_t before = offered.size();
+    for (const int item : objects ? objects->items() : std::vector<int>())
+        if (item > Do::ConvertObject.item)
+            offer(objects->itemText(item), {Do::ObjectMenu, item}, objects->itemEnabled(item));
+    if (offered.size() > before) menu.appendSeparator();
     for (const Command &command : Clipboard) {
         const Menu *source = Menus::GetMHandle(command.menu);
         if (source)

@@ -73,6 +73,8 @@ void DrawContent::idle() {
 }
 
 bool DrawContent::leave() {
+    // A note that is being written is stored, but for one with which a new layout has just begun.
+    if (!m_window.layout().key.empty() && !leaveActive()) return false;
     takeTyped();
     // Who has only looked at the numbers is asked nothing.
     if (!endTabs(m_tabs && m_tabs->places() != TabNumbers(layout()).places())) return false;

@@ -134,6 +134,8 @@ LiveObject *loadActive() {
     const Seen shown = *seen();
     const bool isNew = active && active->versions.empty();
     if (LiveObject *there = isNew ? active : loadAt(*place, shown.window); there != active) {
+        // What is still written on another file's layout is stored.
+        if (active && TbOleIsInPlaceActive(active->object) && !leaveActive()) return nullptr;
         closeActive(); // something else is there now, if only a former version
         active = there;
     }
@@ -224,9 +226,9 @@ void addEditing() {
     });
     onAdjust([] {
         if (!active) return;
-        const bool inFront =
-            ActiveEdit::host() ? ActiveEdit::host() == frontWindow() : placeInEdit().has_value();
-        TbOleOnIPDocWindowActivate(active->object, inFront);
+        DocumentWindow *front = frontWindow();
+        TbOleOnIPDocWindowActivate(active->object,
+                                   front && front->window().widget() == TbOleObjectHwnd(active->object));
     });
 }
 

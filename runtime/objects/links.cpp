@@ -146,7 +146,7 @@ Failure convertObject(CommandCall &) {
     if (!live) return Fail::Stopped;
     const TbOleConvertRequest request{Frame::current(), nullptr};
     TbOleConvertObjDlg(live->object, &request, 0);
-    live->store();
+    live->isOpen ? live->store() : leaveActive(); // undone, it opens as it was before
     return {};
 }
 

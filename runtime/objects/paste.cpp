@@ -25,7 +25,9 @@ int16_t pasteFile(bool asIcon, TbOleInsert how) {
 int16_t pasteObject(bool asIcon) {
     if (const int16_t code = ActiveEdit::paste(true)) return code;
     LiveObject *live = asIcon ? loadAt(*placeInEdit(), ActiveEdit::host()->window().widget()) : nullptr;
-    if (!live) return 0;
+    if (!live || TbOleGetDrawAspect(live->object) == TbOleIcon) return 0;
+    ActiveEdit::undo(); // both are one step, which leads back to what was there before
+    live->versions.clear();
     setActiveObject(live);
     TbOleSetDrawAspect(live->object, TbOleIcon, 0);
     return int16_t(live->store() ? 0 : 1);

@@ -328,6 +328,7 @@ bool Shell::quit(bool must) {
     else if (!scripts::mayQuit())
         return false;
     ActiveEdit::end();
+    if (!objects::leaveActive() && !must) return false; // a note on a layout, while its window is whole
     savePlace();
     while (!openDocuments().empty()) {
         Document &document = *openDocuments().back();
