@@ -138,13 +138,21 @@ int FilmPlayer::barHeight() const {
 }
 
 bool FilmPlayer::plays() const {
-    return d->player.playbackState() == QMediaPlayer::PlayingState;
+    // Newer Qt reads the film first, and then begins by itself.
+    return d->player.error() == QMediaPlayer::NoError &&
+           (d->player.playbackState() == QMediaPlayer::PlayingState ||
+            d->player.mediaStatus() == QMediaPlayer::LoadingMedia);
 }
 
 void FilmPlayer::toggle() {
-    if (plays()) return d->player.pause();
+    if (d->player.playbackState() == QMediaPlayer::PlayingState) return d->player.pause();
     d->player.setPosition(0);
     d->player.play();
+}
+
+void FilmPlayer::end() {
+    hide();
+    d->player.stop();
 }
 
 void FilmPlayer::paintEvent(QPaintEvent *) {

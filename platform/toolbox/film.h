@@ -22,6 +22,7 @@ public:
     void showControls(bool shown);
     void toggle(); // plays from the start, or stops
     bool plays() const;
+    void end(); // at once, also where it is deleted later
 
 protected:
     void paintEvent(QPaintEvent *event) override;

@@ -186,6 +186,7 @@ void install() {
                            .drawn = follow,
                            .name = nameOfOpening,
                            .file = takeFile});
+        onAdjust(follow); // a script's film gets its controls when the script has ended
         return true;
     }();
     (void)once;
@@ -194,6 +195,8 @@ void install() {
 void addForms() {
     static const PasteForm forms[] = {
         {"snd ", 21},
+        {"application/x-varelo-50415448", 23, false, false, false, // "PATH", with its picture and its file
+         [](bool) { return ActiveEdit::paste(true); }},
         {"text/uri-list", 15, false, false, false, pasteReference},
     };
     addPasteForms(forms);

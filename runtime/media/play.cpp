@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QPointer>
 #include <QTemporaryFile>
+#include <QThread>
 #include <QTimer>
 #include <memory>
 
@@ -68,26 +69,23 @@ std::string fileOfFilm(const Contents &contents) {
     return kept->fileName().toStdString();
 }
 
-// A script goes on when the film has ended, or somebody wants no more of it.
-void waitInScript() {
-    const auto isStopped = [] { return dialogs::mayStopScript() && UserAbortRequested(); };
-    while (dialogs::isScriptRunning() && player && player->plays() && !isStopped())
-        Delay(2);
-}
-
 void playFilm(const Contents &contents) {
-    if (player) {
-        player->toggle();
-        return waitInScript();
+    const std::string path = player ? std::string() : fileOfFilm(contents);
+    if (!player && path.empty()) return tellMissing(contents, Do::InsertFilm);
+    const dialogs::Up up; // a script shows what it has come to, and leaves the Escape to the film
+    if (!player) {
+        played = valueInEdit();
+        player = new FilmPlayer(ActiveEdit::host()->window().widget(), path);
+        follow();
+        player->show();
+        ActiveEdit::host()->window().updateNow();
     }
-    const std::string path = fileOfFilm(contents);
-    if (path.empty()) return tellMissing(contents, Do::InsertFilm);
-    played = valueInEdit();
-    player = new FilmPlayer(ActiveEdit::host()->window().widget(), path);
-    follow();
-    player->show();
     player->toggle();
-    waitInScript();
+    // It goes on when the film has ended, or somebody wants no more of it.
+    while (dialogs::isScriptRunning() && player && player->plays()) {
+        if (UserAbortRequested() && dialogs::mayStopScript()) return;
+        QThread::msleep(10);
+    }
 }
 
 } // namespace
@@ -133,7 +131,10 @@ void follow() {
 }
 
 void stop() {
-    if (player) player->deleteLater();
+    if (player) {
+        player->end(); // it is deleted when the script has ended
+        player->deleteLater();
+    }
     player = nullptr;
     kept = nullptr;
 }
