@@ -214,9 +214,13 @@ void Painter::graphic(const Object &o) {
 
 void Painter::portal(const Object &o) {
     const PortalFormat &format = o.data.portal;
-    LayoutObject shown = o.object;
+    const Rect16 &stored = m_layout.objects[size_t(o.index)].rect; // where its fields count from
+    LayoutObject shown = m_layout.objects[size_t(o.index)];
     if (m_settings.printing) shown.portalFlags &= uint16_t(~Scrolls); // nobody scrolls paper
-    const PortalRows rows = rowsOf(shown, format);
+    PortalRows rows = rowsOf(shown, format);
+    // Closed up, it has fewer rows, as high as before.
+    rows.count = std::min(rows.count, std::max<int>(1, o.object.portalRows));
+    rows.first = offsetRect(rows.first, o.object.rect.left - stored.left, o.object.rect.top - stored.top);
     const int first = m_settings.firstRow ? std::max(1, m_settings.firstRow(o.index)) : 1;
     const int pen = std::max(1, std::abs(int(format.rows.penWidth)));
     Rect16 around = o.object.rect;
@@ -248,7 +252,6 @@ void Painter::portal(const Object &o) {
     const Place corner = m_settings.at;
     const QRect seen = m_seen;
     const bool inOne = m_inOne;
-    const Rect16 &stored = m_layout.objects[size_t(o.index)].rect; // where its fields count from
     for (int i = 0; i < rows.count && first + i <= last; ++i) {
         const Rect16 area = units(offsetRect(rows.first, 0, i * rows.step));
         if (!seen.intersects(toQRect(area)) || !isHere(area)) continue;

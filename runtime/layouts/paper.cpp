@@ -73,8 +73,11 @@ Closing closingOf(const Layout &layout, int index, Source &source, const Measure
     s.shrinks = s.up && object.options & ShrinksPart;
     if (!s.up && !s.left) return closing;
     const auto free = [&](const Used &used) {
-        closing.count = used.count;
         closing.isEmpty = used.count == 0;
+        // Rows and repetitions go only where their room closes up: else the others would share it.
+        const bool closes = (s.up && used.rect.bottom < object.rect.bottom) ||
+                            (s.left && used.rect.right < object.rect.right);
+        if (closes) closing.count = used.count;
         if (s.up)
             s.freeHeight = closing.isEmpty ? object.rect.height() : object.rect.bottom - used.rect.bottom;
         if (s.left) s.freeWidth = closing.isEmpty ? object.rect.width() : object.rect.right - used.rect.right;
@@ -106,8 +109,10 @@ PartShape measurePart(const Layout &layout, int part, Source &source, const Draw
     std::vector<Closing> closings;
     std::vector<Sliding> objects;
     for (const int i : layout.derived.ofPart[size_t(part)]) {
-        const int kind = layout.objects[size_t(i)].kind;
-        if (kind == LayoutObject::GroupBegin || kind == LayoutObject::GroupEnd) continue;
+        const LayoutObject &object = layout.objects[size_t(i)];
+        if (object.kind == LayoutObject::GroupBegin || object.kind == LayoutObject::GroupEnd) continue;
+        // What paper does not show stops nothing there.
+        if ((object.options & (NotPrinted | SlidesUp | SlidesLeft)) == NotPrinted) continue;
         indexes.push_back(i);
         closings.push_back(closingOf(layout, i, source, measure));
         objects.push_back(closings.back().sliding);

@@ -373,6 +373,7 @@ layout L
     field Nome 0 0 90 16 slides up shrinks part
     field Via 0 20 90 16 slides up shrinks part
     field Note 0 40 90 16 slides up shrinks part
+    text "Solo sullo schermo" 100 18 90 22 not printed
 table Nome | Via | Note
   a | Via Roma | sì
   b | | no
@@ -409,6 +410,28 @@ record
         ASSERT_EQ(words.all.size(), 2u);
         EXPECT_EQ(words.all[1].y - words.all[0].y < 35, byAbove);
     }
+}
+
+// Under headings they would be another month's.
+TEST(Pages, RepetitionsSideBySideStayInTheirColumnsAsTheySlideUp) {
+    Solution solution(R"(
+field Ore number
+  repeats 4
+layout L
+  body 20
+    field Ore 0 0 160 16 repetitions 4 side by side slides up
+table Ore | Ore-2
+  11 | 22
+)");
+    Pages pages = solution.pages();
+    ASSERT_TRUE(pages.next());
+    Words words;
+    {
+        Canvas canvas(words);
+        pages.draw(canvas, 1);
+    }
+    ASSERT_EQ(words.all.size(), 2u);
+    EXPECT_NEAR(words.all[1].x - words.all[0].x, 40, 2);
 }
 
 TEST(Pages, ARecordByItselfAndAnEmptyForm) {

@@ -156,7 +156,7 @@ const struct {
          c.type("7");
      },
      "Mele Vino Olio  ", " Mele Vino Olio ", "1 Mele 1,1 Vino 2 7,1 Olio 3,2 Riso 4,1 0,"},
-    {"a double click in a list whose portals are scrolled",
+    {"a double click in a list beside a scrolled portal",
      [](Clerk &c) {
          c.window().goToRecord(2);
          c.overwrite("Righe::Articolo", 2,
@@ -169,7 +169,7 @@ const struct {
          c.type("7");
      },
      "Mele Vino Olio ", "Mele Vino Olio ",
-     "1 Mele 1,1 Vino 2 7,1 Olio 3,2 Riso 4,2 a 5,2 b 6,2 c 7,2 d 8,2 e 9,2 f 10,"},
+     "1 Mele 1 7,1 Vino 2,1 Olio 3,2 Riso 4,2 a 5,2 b 6,2 c 7,2 d 8,2 e 9,2 f 10,"},
     {"a double click on a button that changes the order, from outside the portal",
      [](Clerk &c) { c.doubleClick(c.inRow(1, 420)); }, "Vino Olio Mele ", "Vino Olio Mele ",
      "1 Mele 11,1 Vino 2,1 Olio 3,2 Riso 4,"},

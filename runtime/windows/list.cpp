@@ -155,9 +155,11 @@ void List::drawRows(Canvas &canvas, const Rows &all) {
     const int current = row.number();
     const auto [first, last] = rowsSeen();
     DrawSettings settings = each();
+    const auto scrolled = settings.firstRow; // the current record's portals, and no others
     for (int number = first; number <= last && row.goTo(number); ++number) {
         const int top = all.of(number);
         settings.at.v = top;
+        settings.firstRow = number == current ? scrolled : nullptr;
         drawPart(canvas, m_window.layout(), m_metrics.body, row, settings);
         if (number != current) continue;
         canvas.foreColor(0xB06A2C);
@@ -180,6 +182,7 @@ RecordContent::Located List::locate(Point16 point) {
     if (!at.goTo(number)) return {{}, m_window.cursor().number()};
     DrawSettings settings = each();
     settings.at.v = all.of(number);
+    if (number != m_window.cursor().number()) settings.firstRow = nullptr;
     return {hit(m_window.layout(), at, point, settings, m_metrics.body), number, true};
 }
 

@@ -57,7 +57,7 @@ DrawSettings RecordContent::settings() const {
 
 void RecordContent::showRow(int portal, int row) {
     const int shown = portalRows(m_window.layout(), portal).count;
-    int &first = m_firstRows.try_emplace(portal, 1).first->second;
+    int &first = m_firstRows.try_emplace({m_window.cursor().record(), portal}, 1).first->second;
     const int before = first;
     first = std::max(1, std::clamp(first, row - shown + 1, row));
     if (first != before) m_window.contentChanged();
@@ -189,7 +189,7 @@ bool RecordContent::openContextMenu() {
 }
 
 int RecordContent::firstRow(int portal) const {
-    const auto first = m_firstRows.find(portal);
+    const auto first = m_firstRows.find({m_window.cursor().record(), portal});
     return first == m_firstRows.end() ? 1 : first->second;
 }
 
@@ -201,7 +201,7 @@ void RecordContent::settleRows() {
     const Quiet quiet;
     if (ActiveEdit::host() == &m_window) ActiveEdit::followRow();
     for (auto &[portal, first] : m_firstRows) {
-        const int last = first > 1 ? lastFirstRow(portal) : 1;
+        const int last = first > 1 ? lastFirstRow(portal.second) : 1;
         if (!quiet.missed()) first = std::min(first, last);
     }
 }
@@ -220,7 +220,7 @@ bool RecordContent::leaveToScroll(int portal) {
 
 int RecordContent::scrollPortal(int portal, int first) {
     first = std::clamp(first, 1, lastFirstRow(portal));
-    m_firstRows[portal] = first;
+    m_firstRows[{m_window.cursor().record(), portal}] = first;
     m_window.contentChanged();
     return first;
 }
@@ -346,10 +346,12 @@ bool RecordContent::wheel(int distance) {
     if (ActiveEdit::host() == &m_window && ActiveEdit::wheel(m_window.window().mouse(), distance))
         return true;
     if (m_window.mode() != Browse) return false;
-    const int portal = locate(m_window.window().mouse()).hit.portal;
+    const Located found = locate(m_window.window().mouse());
+    const int portal = found.number == m_window.cursor().number() ? found.hit.portal : -1;
     if (portal < 0 || !(m_window.layout().objects[size_t(portal)].portalFlags & Scrolls)) return false;
-    if (leaveToScroll(portal)) scrollPortal(portal, firstRow(portal) + (distance < 0 ? 1 : -1));
-    return true;
+    const int before = firstRow(portal);
+    if (leaveToScroll(portal)) scrollPortal(portal, before + (distance < 0 ? 1 : -1));
+    return !m_window.isList() || firstRow(portal) != before; // at its end the list goes on
 }
 
 } // namespace windows

@@ -54,8 +54,8 @@ private:
     int lastFirstRow(int portal) const;      // when it is scrolled to its end
     int scrollPortal(int portal, int first); // as far as it goes
 
-    std::map<int, int> m_firstRows;        // of scrolled portals
-    std::unique_ptr<QRubberBand> m_target; // around the field that a drag is over
+    std::map<std::pair<Bytes, int>, int> m_firstRows; // of scrolled portals, by their record
+    std::unique_ptr<QRubberBand> m_target;            // around the field that a drag is over
 };
 
 std::unique_ptr<ContentHandler> makeForm(DocumentWindow &window);

@@ -443,6 +443,7 @@ void View::fetchMissed() {
     const ReadingMany reading;
     const auto fetch = [&] { drawRecord(aside, layout, *recordSource(record, false), settings); };
     fetch();
+    settings.firstRow = nullptr; // the others' portals are not scrolled
     const auto [first, last] = content->rowsSeen();
     for (int row = first; row <= last && record.goTo(row); ++row)
         fetch();
