@@ -547,8 +547,13 @@ void showField() {
 
 void scrollToField() {
     const Edit &e = edit();
+    if (!isRowSeen()) e.host->showRow(e.object().portal, e.place.row);
     if (isOutOfSight()) e.host->showRecord(); // places end long before long lists do
     e.host->scrollTo(e.host->placeOf(e.place));
+    if (!ActiveEdit::text() || e.isSelected()) return;
+    follow();
+    const Clipped clipped;
+    e.text->QTESelView(false); // its lines may be elsewhere
 }
 
 void drawText() {

@@ -136,6 +136,14 @@ Failure omitRecords(RecordCursor &cursor, int count) {
     if (!document) return Fail::NoRecord;
     int at = cursor.number() - 1;
     if (at < 0) return Fail::NoRecord;
+    if (count == 1 && cursor.list() == FoundSetList) { // scripts leave out thousands, one by one
+        const Bytes record = cursor.record();
+        touchSummaries(*document, record);
+        Failure failure = dropFromSorted(*document, {record});
+        if (!failure) failure = dropFromList(*document, FoundSetList, record);
+        if (!failure) cursor.goTo(std::min(at + 1, cursor.count()));
+        return failure;
+    }
     std::vector<Bytes> left = recordsOf(*document, cursor.list());
     const SortState sorted = sortState(*document);
     if (Failure failure = writeSortedOrder(*document)) return failure;

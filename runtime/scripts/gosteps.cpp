@@ -74,7 +74,7 @@ FieldPlace placeOf(StepCall &call, const CatalogKey &field) {
     });
     for (const int index : objects) {
         const LayoutObject &object = layout.objects[size_t(index)];
-        const bool isOpen = call.step.code == Step::Copy || isFillable(*source, object, window.findMode());
+        const bool isOpen = onlyLooks(call.step.code) || isFillable(*source, object, window.findMode());
         if (!isOpen || !ActiveEdit::mayEnter(window, index)) continue;
         const InUse used = inUse(window);
         const bool inRow = object.portal >= 0 && used.portal >= 0 && used.isRowOf(field.relationship);

@@ -57,7 +57,7 @@ int requestCount(const Call &call) {
 }
 
 int keysHeld() {
-    const int held = currentModifiers();
+    const int held = heldModifiers();
     return (held & ShiftKey ? 1 : 0) + (held & CommandKey ? 4 : 0) + (held & OptionKey ? 8 : 0);
 }
 
@@ -163,7 +163,7 @@ Answer<FieldValue> valueListItemsOf(const Call &call) {
     Document *file = fileOf(call);
     const Answer<ValueList> list = file ? valueListByName(*file, lineOf(call, 1)) : Answer<ValueList>();
     const Answer<std::vector<Choice>> choices =
-        list ? choicesOf(*file, list->key, 0, MostListed) : Answer<std::vector<Choice>>();
+        list ? choicesOf(*file, list->key) : Answer<std::vector<Choice>>();
     if (choices.failure().code == Fail::FieldHidden && ToBeStored::isOn())
         return fieldFailure(Fail::FieldHidden, **sourceOf(*file, *list), list->field);
     if (!choices) return textResult(call, {});

@@ -503,7 +503,7 @@ TEST(Steps, TellWhyTheyCannotEnterAField) {
         int16_t failure;
     } cases[] = {{"replace Somma with contents", Fail::FieldNotWritable},
                  {"insert text \"5\" in Somma", Fail::FieldNotWritable},
-                 {"go to field Somma", Fail::NoField},
+                 {"go to field Assente", Fail::NoField},
                  {"replace Assente with contents", Fail::NoField}};
     for (const auto &each : cases) {
         Solution solution(std::string("field Assente text\n") + (Source + 1) + "  " + each.step + '\n');

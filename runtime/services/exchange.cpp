@@ -21,7 +21,8 @@ public:
         m_works = m_socket.waitForConnected(Patience) && say("TOPIC " + topic);
     }
 
-    bool isWith(const QString &service, const QString &topic) const {
+    bool isWith(const QString &service, const QString &topic) {
+        m_socket.waitForReadyRead(5); // else it may have ended, and nobody knows yet
         return m_works && m_socket.state() == QLocalSocket::ConnectedState &&
                m_service.compare(service, Qt::CaseInsensitive) == 0 &&
                m_topic.compare(topic, Qt::CaseInsensitive) == 0;

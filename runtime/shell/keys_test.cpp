@@ -343,3 +343,16 @@ TEST(Keys, DecimalTabsStandWhereTheFormatsInUseHaveTheirPoint) {
         program.choose(Do::FirstTabStop.menu, Do::FirstTabStop.item);
     }
 }
+
+TEST(Keys, CtrlReturnIsTheKeypadsEnter) {
+    Program program("field Nome text\n"
+                    "script Aspetta\n"
+                    "  allow stop off\n"
+                    "  status area locked off\n"
+                    "  pause\n"
+                    "record\n");
+    program.choose(Do::ScriptsMenu, 1);
+    ASSERT_TRUE(QTest::qWaitFor(dialogs::isScriptPaused));
+    program.key(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_FALSE(dialogs::isScriptPaused()) << "nobody without a keypad gets on";
+}

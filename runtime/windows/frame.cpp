@@ -324,7 +324,14 @@ bool Frame::eventFilter(QObject *object, QEvent *event) {
     return true;
 }
 
+// An open menu closes first, without a choice: what has opened it goes on, and needs its window.
 void Frame::closeEvent(QCloseEvent *event) {
+    if (event->spontaneous() && QApplication::activePopupWidget()) {
+        while (QWidget *menu = QApplication::activePopupWidget())
+            menu->close();
+        startSoon(this, [this] { close(); });
+        return event->ignore();
+    }
     event->setAccepted(!quit || quit());
 }
 

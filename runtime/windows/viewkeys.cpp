@@ -5,7 +5,13 @@
 
 namespace windows {
 
-bool View::key(const KeyPress &key) {
+bool View::key(const KeyPress &pressed) {
+    KeyPress key = pressed;
+    // For keyboards without a keypad.
+    if (m_mode != LayoutMode && key.key == Qt::Key_Return && key.modifiers == CommandKey) {
+        key.key = Qt::Key_Enter;
+        key.modifiers = 0;
+    }
     const bool editing = ActiveEdit::host() == this && ActiveEdit::takesKeys();
     const bool enters = key.key == Qt::Key_Enter || (key.key == Qt::Key_Return && m_mode != Browse);
     if (m_goOn && enters && !(key.modifiers & (CommandKey | OptionKey)) &&
