@@ -453,6 +453,7 @@ void frmMain::InizializzaTab() {
     PermettiInput(true);
     PermettiElenco(list() != nullptr);
     panTitolo_->setText("Raccolta " + aRaccolte[collection].caption);
+    AggiornaTrova();
     if (!list()) return lblStatus_->clear(); // it counted the former collection
 
     const int sub = aRaccolte[collection].sub;
@@ -460,7 +461,6 @@ void frmMain::InizializzaTab() {
     if (sub >= 0) cmdSubRac_->setText(aRaccolte[sub].caption + "    ");
     AggiornaStatoElenco();
     AbilitazionePannello();
-    AggiornaTrova();
     ricordaArchivio();
 }
 

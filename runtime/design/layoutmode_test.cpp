@@ -375,9 +375,9 @@ TEST_F(LayoutMode, SpellingIsCheckedWhileTextsAreTyped) {
     designer.settle();
     designer.type("e");
     designer.key(Qt::Key_Escape);
-    EXPECT_EQ(text(layout().objects.size() - 1), "il nero egatto");
+    EXPECT_EQ(text(layout().objects.size() - 1), "il nero gattoe");
     const dialogs::User user(
-        {correct("csaa", "casa"), correct("gtto", "gatto"), correct("egatto", "gatto"), press});
+        {correct("csaa", "casa"), correct("gtto", "gatto"), correct("gattoe", "gatto"), press});
     designer.choose(Do::CheckRecord.menu, Do::CheckRecord.item);
     EXPECT_EQ(text(layout().objects.size() - 1), "il nero gatto");
     EXPECT_EQ(text(layout().objects.size() - 2), "la casa e la casa e il gatto");

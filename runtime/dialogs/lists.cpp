@@ -14,6 +14,7 @@
 #include <QStyledItemDelegate>
 #include <QTableView>
 #include <QTextDocument>
+#include <QTimer>
 #include <map>
 #include <optional>
 
@@ -163,6 +164,7 @@ struct List::State : QTableView {
         verticalHeader()->setSectionResizeMode(QHeaderView::Fixed);
         verticalHeader()->setDefaultSectionSize(fontMetrics().height() + 5);
         horizontalHeader()->setHighlightSections(false);
+        QObject::connect(&beyond, &QTimer::timeout, this, [this] { drag(lastY); });
         arrange();
     }
 
@@ -252,6 +254,9 @@ struct List::State : QTableView {
     // ---- Mouse: a mark paints its new state over the rows it is dragged across; a row is carried along
 
     int pressedMark = -1, dragged = -1;
+    int marked = -1;                 // where the mark has come to
+    int lastY = 0;                   // of the drag
+    QTimer beyond;                   // an edge it goes on by itself
     int scrolled = 0;                // when the row was last carried
     std::optional<QPoint> pressedAt; // a click that slips moves nothing
 
@@ -275,6 +280,7 @@ struct List::State : QTableView {
             select(at.row()); // the space bar goes on there
             cycleMark(at.row());
             pressedMark = model.rows[size_t(at.row())].mark;
+            marked = at.row();
             return;
         }
         QTableView::mousePressEvent(event);
@@ -286,18 +292,26 @@ struct List::State : QTableView {
         const QPoint at = event->position().toPoint();
         if (pressedAt && (at - *pressedAt).manhattanLength() < QApplication::startDragDistance()) return;
         pressedAt.reset();
-        const int row = rowAt(at.y());
-        if (pressedMark >= 0) {
-            if (hasMark(row) && model.rows[size_t(row)].mark != pressedMark) setMark(row, pressedMark);
-        } else if (dragged >= 0) {
-            carry(row);
-        } else {
-            QTableView::mouseMoveEvent(event);
+        pressedMark < 0 && dragged < 0 ? QTableView::mouseMoveEvent(event) : drag(at.y());
+    }
+
+    void drag(int y) {
+        const int height = viewport()->height();
+        int row = rowAt(lastY = std::clamp(y, -1, height));
+        if (row < 0) row = lastY < 0 ? 0 : model.count() - 1; // below the last row it means that one
+        const bool isBeyond = lastY < 0 || lastY == height;
+        if (dragged >= 0) carry(row);
+        while (pressedMark >= 0 && row >= 0 && marked != row) {
+            marked += row > marked ? 1 : -1;
+            if (hasMark(marked)) setMark(marked, pressedMark);
+            if (isBeyond) select(marked); // else nobody sees what is marked
         }
+        isBeyond ? beyond.start(60) : beyond.stop();
     }
 
     void mouseReleaseEvent(QMouseEvent *event) override {
         if (event->button() != Qt::LeftButton) return;
+        beyond.stop();
         if (dragged >= 0 && !pressedAt && verticalScrollBar()->value() != scrolled)
             carry(rowAt(event->position().toPoint().y()));
         pressedMark = dragged = -1;

@@ -1,5 +1,6 @@
 // What value lists offer.
 #include "platform/resources/resources.h"
+#include "runtime/documents/missing.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/layouts/shown.h"
 #include "runtime/records/indexlist.h"
@@ -133,7 +134,10 @@ Answer<std::vector<Choice>> choicesOf(Document &document, const Bytes &key, uint
         choices = typedChoices(document, list->values, most, type);
     } else {
         const Answer<Document *> source = sourceOf(document, *list);
-        if (!source) return source.failed() ? source.failure() : failure(Fail::NoFile, list->name);
+        const bool mayCome = Quiet::isOn() && !isMissing(document, list->file); // painting opens none
+        if (!source)
+            return source.failed() ? source.failure()
+                                   : failure(mayCome ? Fail::CannotBeIndexed : Fail::NoFile, list->name);
         FieldDefinition definition;
         if (!GetFieldDefinition(**source, list->field.field, definition))
             return failure(Fail::NoField, list->name);

@@ -17,7 +17,6 @@ constexpr Colour OutlineColour = 0xC8BDB4; // where something can be typed
 constexpr Colour MarkColour = 0x7D7166;    // of check boxes without a line of their own
 constexpr int Baselines = 0x40;
 constexpr int ObjectTexts = 4, ListTexts = 11; // 15 no such file, 16 no such field; 18 an empty list
-constexpr int NoSuchField = 102, NoSuchList = 3154;
 
 CatalogKey keyOf(const LayoutObject &object, int repetition = 1) {
     return {object.relationship, object.field, repetition};
@@ -29,7 +28,7 @@ bool isHidden(const FieldDefinition &definition) { // from the current password
 
 // Of value lists. What painting may not fetch leaves a gap until there is time.
 Text errorText(const Failure &failure) {
-    return failure.code == NoSuchField || failure.code == NoSuchList ? whyNoChoices(failure) : Text();
+    return failure.code == Fail::CannotBeIndexed ? Text() : whyNoChoices(failure);
 }
 
 // Of a menu: its arrow tells that it is one.

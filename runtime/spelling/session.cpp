@@ -27,6 +27,7 @@ public:
             const EditRecord &edit = *texts.edited();
             const auto [start, end] = scope == Scope::Word ? typedWord(&edit).value() : edit.QTEGetSelRange();
             m_begin = start;
+            m_behind = edit.QTEGetTextLen() - edit.QTEGetSelEnd();
             setText(edit.QTEGetText().substr(size_t(start), size_t(end - start)));
         }
         current = this;
@@ -172,10 +173,10 @@ private:
         if (m_scope == Scope::All) {
             m_texts.leave();
         } else if (EditRecord *edit = m_texts.edited()) {
-            const int end = m_begin + int(m_text.size());
-            // Behind the blank that follows a corrected word typing goes on.
+            // A typed word is corrected, and typing goes on where it was.
             const bool isWord = m_scope == Scope::Word;
-            edit->QTESetSelect(isWord ? end + 1 : m_begin, isWord ? end + 1 : end);
+            const int end = isWord ? edit->QTEGetTextLen() - m_behind : m_begin + int(m_text.size());
+            edit->QTESetSelect(isWord ? end : m_begin, end);
             m_window.refresh();
         }
     }
@@ -183,7 +184,8 @@ private:
     DocumentWindow &m_window;
     Scope m_scope;
     Texts &m_texts;
-    int m_begin = 0; // of what is checked, in the edited text
+    int m_begin = 0;  // of what is checked, in the edited text
+    int m_behind = 0; // what follows the place where the person types
     Text m_text, m_windowsText;
     int m_at = 0, m_start = 0, m_length = 0; // what follows is to be checked; the word found last
     int m_words = 0, m_found = 0;

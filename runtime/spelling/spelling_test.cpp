@@ -215,7 +215,7 @@ TEST(Spelling, SignalsTypedWordsAndCorrectsTheLastOne) {
     const dialogs::User user({correct("csaa", "casa")});
     EXPECT_EQ(choose(solution, Do::CorrectWord), 0);
     EXPECT_EQ(edited(), "la casa e");
-    EXPECT_EQ(ActiveEdit::text()->QTEGetSelStart(), 8);
+    EXPECT_EQ(ActiveEdit::text()->QTEGetSelStart(), 9);
     EXPECT_FALSE(isEnabled(Do::CorrectWord, call));
 }
 

@@ -1007,10 +1007,11 @@ TEST(Import, NeedsOneField) {
     Importing solution;
     {
         User user({press(Qt::Key_Home), press(Qt::Key_Space), press(Qt::Key_Down), press(Qt::Key_Space),
+                   [] { click(1); }, press(Qt::Key_Down), press(Qt::Key_Space), // beside no column
                    [] { click(1); }, [] { click(2); }});
         solution.import(solution.put("a.csv", "x,1\n"));
     }
-    ASSERT_EQ(solution.answers.reports.size(), 1u);
+    ASSERT_EQ(solution.answers.reports.size(), 2u);
     EXPECT_EQ(solution.answers.reports[0].code, 409);
 }
 

@@ -264,8 +264,8 @@ private:
 
     bool finish() {
         m_order.clear();
-        for (const Row &row : fields().rows())
-            m_order.push_back({row.key, row.mark != 0});
+        for (const Row &row : fields().rows()) // a field beside no column gets nothing
+            m_order.push_back({row.key, row.mark != 0 && m_order.size() < columns().size()});
         if (std::ranges::none_of(m_order, &exchange::ImportRow::imports)) {
             questions().report(Fail::NothingToImport);
             return false;
