@@ -2,6 +2,7 @@
 #include "runtime/design/design.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/formulas/formulas.h"
+#include "runtime/records/indexlist.h"
 
 namespace design {
 namespace {
@@ -61,7 +62,8 @@ void addEntered(Phrases &phrases, Document &document, const FieldEntry &entry) {
 }
 
 void addChecks(Phrases &phrases, Document &document, const FieldEntry &entry) {
-    enum { OnlyType = 11, NotEmpty, Unique, Existing, InList, Range, Formula, Message, Strict };
+    enum { OnlyType = 11, NotEmpty, Unique, Existing, InList, Range, Formula, Message, Strict, OfField = 24 };
+    constexpr int MissingTexts = 4, NoFile = 15;
     const Validation &check = entry.validation;
     const int wanted = entry.definition.validation;
     const auto add = [&](int option, int text, const std::vector<Text> &with = {}) {
@@ -71,8 +73,16 @@ void addChecks(Phrases &phrases, Document &document, const FieldEntry &entry) {
     add(ValidNotEmpty, NotEmpty);
     add(ValidUnique, Unique);
     add(ValidExisting, Existing);
-    if (wanted & ValidInList)
-        add(ValidInList, InList, {valueList(document, check.valueList).valueOr({}).name});
+    if (wanted & ValidInList) {
+        const ValueList list = valueList(document, check.valueList).valueOr({});
+        const Answer<Document *> file = sourceOf(document, list);
+        Text offered = !list.isFromField() ? list.values
+                       : file
+                           ? GetIndString(Rules, OfField, {fieldName(**file, list.field), (*file)->title()})
+                           : GetIndString(MissingTexts, NoFile);
+        ReplaceAll(offered, "\r", ", ");
+        add(ValidInList, InList, {list.name, offered});
+    }
     add(ValidRange, Range, {check.from, check.to});
     if (wanted & ValidFormula) add(ValidFormula, Formula, {formula(document, entry.validationFormula)});
     add(ValidMessage, Message, {check.message});
@@ -103,13 +113,16 @@ Text fieldOptionText(Document &document, const Bytes &field, const FieldDefiniti
 }
 
 Text fieldRulesText(Document &document, const Bytes &field) {
-    constexpr int Second = 20;
+    enum { Second = 20, Running, Population, Unstored };
     const Answer<FieldEntry> entry = readField(document, field);
     if (!entry) return {};
     Phrases phrases;
     addKind(phrases, document, field, entry->definition);
     if (entry->definition.storageKind == FieldDefinition::Summary && !entry->summary.second.field.empty())
         phrases.add(Rules, Second, {fieldName(document, entry->summary.second)});
+    else if (entry->definition.storageKind == FieldDefinition::Summary && entry->summary.option)
+        phrases.add(Rules, entry->summary.kind == SummaryOptions::Deviation ? Population : Running);
+    if (entry->definition.storageKind == FieldDefinition::Calculation) phrases.add(Rules, Unstored);
     if (entry->definition.storageKind == FieldDefinition::Data) {
         addEntered(phrases, document, *entry);
         addChecks(phrases, document, *entry);

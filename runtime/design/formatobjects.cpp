@@ -127,6 +127,7 @@ bool askDisplay(Editor &editor, Document &document) {
     if (selects) styles.emplace_back(GetIndString(8306, 9));
     for (const ValueList &list : lists)
         names.emplace_back(list.name);
+    if (lists.empty()) names.emplace_back(GetIndString(8306, 10));
     dialog.setChoices(Style, styles);
     dialog.setChoices(Values, names);
     dialog.setChoices(Direction, {GetIndString(8306, 7), GetIndString(8306, 8)});
@@ -142,13 +143,14 @@ bool askDisplay(Editor &editor, Document &document) {
             if (!offersValues(choice - 1)) object.data.field.valueList.clear();
         },
         isTyped);
-    items.choice(
-        Values, listOf,
-        [&](auto &object, int choice) {
-            if (offersValues(object.displayStyle))
-                object.data.field.valueList = lists[size_t(choice - 1)].key;
-        },
-        isTyped);
+    if (!lists.empty())
+        items.choice(
+            Values, listOf,
+            [&](auto &object, int choice) {
+                if (offersValues(object.displayStyle))
+                    object.data.field.valueList = lists[size_t(choice - 1)].key;
+            },
+            isTyped);
     const auto options = [](auto &object) -> auto & {
         return object.fieldOptions;
     };
@@ -174,7 +176,7 @@ bool askDisplay(Editor &editor, Document &document) {
             dialog.enable(Values, may && !lists.empty());
             dialog.enable(Other, may);
             dialog.enable(EditList, may && style != CheckBoxes && style != RadioButtons);
-            dialog.enable(Ok, !anew || !offers || !withoutList || dialog.choice(Values) > 0);
+            dialog.enable(Ok, !anew || !offers || !withoutList || (!lists.empty() && dialog.choice(Values)));
         }))
         return false;
     int lowest = 0;

@@ -191,7 +191,7 @@ bool build(Document &document, Layout &layout, Type type) {
         return true;
     case SinglePage: {
         std::vector<Bytes> fields = fieldsInOrder(document);
-        addPart(layout, Body, 750);
+        addPart(layout, Body, printableArea(document, layout).height());
         appendFields(document, layout, fields);
         return true;
     }

@@ -79,7 +79,7 @@ void DrawContent::track(Point16 from, const std::function<void(Point16)> &follow
         last = m_pointer = at, scrolled = now, keys = currentModifiers();
         follow(at);
         if (!m_tracks) break;
-        followPlace(m_tools, m_outlines.empty() ? Rect16() : m_outlines[0].rect);
+        if (!m_outlines.empty()) followPlace(m_tools, m_outlines[0].rect);
         m_window.refresh();
         m_window.window().updateNow();
     }
@@ -270,7 +270,7 @@ void DrawContent::selectWithin(const MousePress &press) {
 // ---- Guides and parts
 
 DrawContent::Outline DrawContent::levelLine(int v) const {
-    return {{0, int16_t(v), WidestLayout, int16_t(v + 1)}, LayoutObject::Inert};
+    return {{0, int16_t(v), WidestLayout, int16_t(v)}, LayoutObject::Inert};
 }
 
 void DrawContent::dragGuide(GuideLine line, Point16 from) {
@@ -281,6 +281,8 @@ void DrawContent::dragGuide(GuideLine line, Point16 from) {
         (upright ? state.guides.h : state.guides.v) =
             upright ? place.h : std::min<int16_t>(place.v, int16_t(layout().height()));
         m_view.guides = state.guides; // it goes along itself
+        const auto [h, v] = state.guides;
+        m_outlines = {{{h, v, h, v}, LayoutObject::Inert}}; // what the palette shows
     });
     if (const Failure failure = keepWindowState(m_window.document(), state)) questions().report(failure);
 }
@@ -307,7 +309,9 @@ bool DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
         }
         height = snap({0, int16_t(part.top + part.height + by)}, grid()).v - part.top;
         if (height > 0) height = std::max(height, least);
-        m_outlines = {levelLine(part.top + std::max(0, height))};
+        const int bottom = part.top + std::max(0, height);
+        m_outlines = {{{0, part.top, int16_t(layout().width()), int16_t(bottom)}, LayoutObject::Inert},
+                      levelLine(bottom)};
     });
     if (!dragged) {
         if (shares && byLabel) turnLabels();

@@ -109,8 +109,11 @@ void DrawContent::placeText(StyledText text) {
     alone.objects.push_back(m_textObject);
     const LaidObject &object = m_textObject;
     const bool turned = object.rotation % 1800 != 0; // it is typed upright
-    const Rect16 rect = toUnits(
+    Rect16 rect = toUnits(
         insetRect(turned ? RotateRectQuarter(object.rect, object.rotation) : object.rect, 1, 1), m_textPlace);
+    if (turned) // beside the layout nobody could scroll to it
+        rect = offsetRect(rect, std::max(0, m_textPlace.at.h + 1 - rect.left),
+                          std::max(0, m_textPlace.at.v + 1 - rect.top));
     const std::pair<int, int> selection = m_text->QTEGetSelRange();
     EditSetup setup = editSetup(alone, 0, rect, std::move(text), &m_window.document(), m_textPlace.zoom);
     setup.active = m_text->isActive();

@@ -109,7 +109,7 @@ void PlaceBox::follow(const Editor &editor, bool typing) {
 }
 
 void PlaceBox::show(const Rect16 &rect) {
-    if (rect.width() > 0 && rect.width() < WidestLayout) showValues(rect, false);
+    if (rect.width() < WidestLayout) showValues(rect, false);
 }
 
 void PlaceBox::showValues(const Rect16 &rect, bool typing) {

@@ -200,6 +200,9 @@ void tellPaper(Told &told) {
     if (kept->hasPaper && print.scale != 100)
         told.add(GetIndString(Words, Scale, {std::to_string(print.scale)}));
     if (told.step.code != Step::Print) return;
+    constexpr int Kinds = 620, ToFile = 4; // of the print dialog
+    told.add(GetIndString(Kinds, std::clamp<int>(print.printKind, 1, 3)));
+    if (print.toFile) told.add(GetIndString(Kinds, ToFile));
     if (print.copies != 1) told.add(GetIndString(Words, Copies, {std::to_string(print.copies)}));
     if (!print.allPages)
         told.add(GetIndString(Words, PagesFrom,
