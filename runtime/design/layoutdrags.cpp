@@ -282,7 +282,7 @@ void DrawContent::dragGuide(GuideLine line, Point16 from) {
             upright ? place.h : std::min<int16_t>(place.v, int16_t(layout().height()));
         m_view.guides = state.guides; // it goes along itself
         const auto [h, v] = state.guides;
-        m_outlines = {{{h, v, h, v}, LayoutObject::Inert}}; // what the palette shows
+        followPlace(m_tools, {h, v, h, v});
     });
     if (const Failure failure = keepWindowState(m_window.document(), state)) questions().report(failure);
 }
@@ -310,8 +310,8 @@ bool DrawContent::dragPart(const MousePress &press, int index, bool byLabel) {
         height = snap({0, int16_t(part.top + part.height + by)}, grid()).v - part.top;
         if (height > 0) height = std::max(height, least);
         const int bottom = part.top + std::max(0, height);
-        m_outlines = {{{0, part.top, int16_t(layout().width()), int16_t(bottom)}, LayoutObject::Inert},
-                      levelLine(bottom)};
+        m_outlines = {levelLine(bottom)};
+        followPlace(m_tools, {0, part.top, int16_t(layout().width()), int16_t(bottom)});
     });
     if (!dragged) {
         if (shares && byLabel) turnLabels();
