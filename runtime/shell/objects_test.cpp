@@ -453,6 +453,33 @@ TEST_F(ObjectsTest, NotesAreWrittenInTheirField) {
     EXPECT_EQ(note->toPlainText(), "Ciao") << "what was undone stays so";
 }
 
+// The keys and the right button are its own, also after a command: the host would empty the field.
+TEST_F(ObjectsTest, NotesKeepTheKeysOfTheirField) {
+    program->click("Foto");
+    {
+        dialogs::User user({[] { static_cast<QDialog *>(dialogs::front())->accept(); }});
+        program->choose(21, 2);
+    }
+    auto *note = program->shell().frame().findChild<QTextEdit *>("note");
+    ASSERT_TRUE(note);
+    note->setFocus();
+    program->type("Ciaoo");
+    program->key(Qt::Key_Escape);
+    program->choose(21, 5); // "Modifica Nota"
+    program->window().window().widget()->setFocus();
+    program->key(Qt::Key_End, Qt::ControlModifier);
+    program->key(Qt::Key_Backspace);
+    bool isAsked = false;
+    program->shell().frame().contextMenu = [&](DocumentWindow &, Point16) { isAsked = true; };
+    note = program->shell().frame().findChild<QTextEdit *>("note");
+    ASSERT_TRUE(note);
+    QTest::mouseClick(note->viewport(), Qt::RightButton);
+    EXPECT_FALSE(isAsked);
+    EXPECT_EQ(note->toPlainText(), "Ciao");
+    ASSERT_TRUE(ActiveEdit::leave());
+    EXPECT_TRUE(contents("Foto").part("EMBO"));
+}
+
 // Its own program still has what was undone here.
 TEST_F(ObjectsTest, WhatWasUndoneComesBackOnlyWhenItIsSavedAgain) {
     insert("Foto", "lettera.txt");
