@@ -139,7 +139,8 @@ int FilmPlayer::barHeight() const {
 
 bool FilmPlayer::plays() const {
     // Newer Qt reads the film first, and then begins by itself.
-    return d->player.error() == QMediaPlayer::NoError &&
+    return d->player.error() == QMediaPlayer::NoError && // which play() forgets
+           d->player.mediaStatus() != QMediaPlayer::InvalidMedia &&
            (d->player.playbackState() == QMediaPlayer::PlayingState ||
             d->player.mediaStatus() == QMediaPlayer::LoadingMedia);
 }

@@ -217,7 +217,10 @@ void addEditing() {
                 return true;
             },
         .store = leaveActive,
-        .closed = closeActive,
+        .closed =
+            [] {
+                if (active && active->place.layout.empty()) closeActive(); // a field's, not a layout's
+            },
         .drawn = followActive,
         .file = [](const std::string &path, bool asLink) -> std::optional<int16_t> {
             return insertFile(path, asLink ? TbOleInsertLink : TbOleInsertFile);
