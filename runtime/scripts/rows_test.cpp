@@ -51,6 +51,7 @@ layout Scheda
     portal Righe 10 40 400 300 rows 4 may delete
       field Righe::Articolo 1 1 100 18
       field Righe::Prezzo 110 1 50 18
+      field Righe::Doppio 300 1 50 18
 )";
     int left = 170;
     for (const char *step : steps)
@@ -203,6 +204,7 @@ TEST(Rows, AreReachedFromAnywhere) {
         {"go to row last\nset Righe::Articolo = \"Olio\"", "", "Pane 1 Vino 8 Sale 2 Olio  "},
         {"go to field Numero\ngo to row 2\ndelete record without dialog", "", "Pane 1 Sale 2 "},
         {"go to row 3 all\ndelete record without dialog", "", "Pane 1 Vino 8 "},
+        {"go to field Righe::Doppio\ndelete record without dialog", "", "Vino 8 Sale 2 "},
         {Loop, "", "Pane 2 Vino 9 Sale 3 ", "101"},
         {"go to row last", "  create related\n", "Pane 1 Vino 8 Sale 2 "},
         {"set Numero = 7\ngo to row last", "  create related\n", "", "101"},
