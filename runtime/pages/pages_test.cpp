@@ -49,6 +49,14 @@ public:
             texts.push_back(textOf(all, all.count()));
         return texts;
     }
+    static std::vector<Words::Word> wordsOf(const Pages &pages, int page) {
+        Words words;
+        {
+            Canvas canvas(words);
+            pages.draw(canvas, page);
+        }
+        return words.all;
+    }
     static std::string textOf(const Pages &pages, int page) {
         Words words;
         {
@@ -402,13 +410,9 @@ record
 )");
         Pages pages = solution.pages();
         ASSERT_TRUE(pages.next());
-        Words words;
-        {
-            Canvas canvas(words);
-            pages.draw(canvas, 1);
-        }
-        ASSERT_EQ(words.all.size(), 2u);
-        EXPECT_EQ(words.all[1].y - words.all[0].y < 35, byAbove);
+        const std::vector<Words::Word> words = Solution::wordsOf(pages, 1);
+        ASSERT_EQ(words.size(), 2u);
+        EXPECT_EQ(words[1].y - words[0].y < 35, byAbove);
     }
 }
 
@@ -425,13 +429,9 @@ table Ore | Ore-2
 )");
     Pages pages = solution.pages();
     ASSERT_TRUE(pages.next());
-    Words words;
-    {
-        Canvas canvas(words);
-        pages.draw(canvas, 1);
-    }
-    ASSERT_EQ(words.all.size(), 2u);
-    EXPECT_NEAR(words.all[1].x - words.all[0].x, 40, 2);
+    const std::vector<Words::Word> words = Solution::wordsOf(pages, 1);
+    ASSERT_EQ(words.size(), 2u);
+    EXPECT_NEAR(words[1].x - words[0].x, 40, 2);
 }
 
 TEST(Pages, ARecordByItselfAndAnEmptyForm) {
@@ -535,12 +535,8 @@ layout L margins 20 10 60 0 facing pages
     text "x" 0 0 20 14
 )");
     const auto leftOf = [](const Pages &pages, int page) {
-        Words words;
-        {
-            Canvas canvas(words);
-            pages.draw(canvas, page);
-        }
-        return std::lround(words.all.at(0).x) - 1; // texts keep a point away from their edge
+        // Texts keep a point away from their edge.
+        return std::lround(Solution::wordsOf(pages, page).at(0).x) - 1;
     };
     Pages pages = solution.pages();
     while (pages.next()) {
