@@ -2,6 +2,7 @@
 #include "runtime/design/design.h"
 #include "runtime/documents/valuelists.h"
 #include "runtime/formulas/formulas.h"
+#include "runtime/layouts/layouts.h"
 #include "runtime/records/indexlist.h"
 
 namespace design {
@@ -63,7 +64,6 @@ void addEntered(Phrases &phrases, Document &document, const FieldEntry &entry) {
 
 void addChecks(Phrases &phrases, Document &document, const FieldEntry &entry) {
     enum { OnlyType = 11, NotEmpty, Unique, Existing, InList, Range, Formula, Message, Strict, OfField = 24 };
-    constexpr int MissingTexts = 4, NoFile = 15;
     const Validation &check = entry.validation;
     const int wanted = entry.definition.validation;
     const auto add = [&](int option, int text, const std::vector<Text> &with = {}) {
@@ -79,7 +79,7 @@ void addChecks(Phrases &phrases, Document &document, const FieldEntry &entry) {
         Text offered = !list.isFromField() ? list.values
                        : file
                            ? GetIndString(Rules, OfField, {fieldName(**file, list.field), (*file)->title()})
-                           : GetIndString(MissingTexts, NoFile);
+                           : whyNoChoices(Fail::NoFile);
         ReplaceAll(offered, "\r", ", ");
         add(ValidInList, InList, {list.name, offered});
     }

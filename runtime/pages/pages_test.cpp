@@ -49,20 +49,13 @@ public:
             texts.push_back(textOf(all, all.count()));
         return texts;
     }
-    static std::vector<Words::Word> wordsOf(const Pages &pages, int page) {
-        Words words;
-        {
-            Canvas canvas(words);
-            pages.draw(canvas, page);
-        }
-        return words.all;
+    static void draw(const Pages &pages, int page, Words &words) {
+        Canvas canvas(words); // the drawing is complete when it is gone
+        pages.draw(canvas, page);
     }
     static std::string textOf(const Pages &pages, int page) {
         Words words;
-        {
-            Canvas canvas(words);
-            pages.draw(canvas, page);
-        }
+        draw(pages, page, words);
         return words.text();
     }
 
@@ -410,9 +403,10 @@ record
 )");
         Pages pages = solution.pages();
         ASSERT_TRUE(pages.next());
-        const std::vector<Words::Word> words = Solution::wordsOf(pages, 1);
-        ASSERT_EQ(words.size(), 2u);
-        EXPECT_EQ(words[1].y - words[0].y < 35, byAbove);
+        Words words;
+        Solution::draw(pages, 1, words);
+        ASSERT_EQ(words.all.size(), 2u);
+        EXPECT_EQ(words.all[1].y - words.all[0].y < 35, byAbove);
     }
 }
 
@@ -429,9 +423,10 @@ table Ore | Ore-2
 )");
     Pages pages = solution.pages();
     ASSERT_TRUE(pages.next());
-    const std::vector<Words::Word> words = Solution::wordsOf(pages, 1);
-    ASSERT_EQ(words.size(), 2u);
-    EXPECT_NEAR(words[1].x - words[0].x, 40, 2);
+    Words words;
+    Solution::draw(pages, 1, words);
+    ASSERT_EQ(words.all.size(), 2u);
+    EXPECT_NEAR(words.all[1].x - words.all[0].x, 40, 2);
 }
 
 TEST(Pages, ARecordByItselfAndAnEmptyForm) {
@@ -461,10 +456,7 @@ record
         Pages pages = solution.pages({.kind = EmptyForm, .emptyFields = style});
         ASSERT_TRUE(pages.next());
         Words words;
-        {
-            Canvas canvas(words);
-            pages.draw(canvas, 1);
-        }
+        Solution::draw(pages, 1, words);
         EXPECT_EQ(words.text(), style == AsShown ? "sotto" : "sotto\nriga\nriga");
         EXPECT_GT(words.all[0].y, 30) << "an empty field has gone";
         Canvas paper(QSize(90, 30)); // the first field's place
@@ -535,8 +527,9 @@ layout L margins 20 10 60 0 facing pages
     text "x" 0 0 20 14
 )");
     const auto leftOf = [](const Pages &pages, int page) {
-        // Texts keep a point away from their edge.
-        return std::lround(Solution::wordsOf(pages, page).at(0).x) - 1;
+        Words words;
+        Solution::draw(pages, page, words);
+        return std::lround(words.all.at(0).x) - 1; // texts keep a point away from their edge
     };
     Pages pages = solution.pages();
     while (pages.next()) {

@@ -138,15 +138,14 @@ Failure removeRequest(Document &document, const Bytes &list, const Bytes &reques
     return {};
 }
 
-// Where the cursor goes on once its record has left the list: to the next one, else to the last.
+} // namespace
+
 void moveOn(RecordCursor &cursor, int number) {
     if (const int count = cursor.count())
         cursor.goTo(std::clamp(number, 1, count));
     else
         cursor.place({});
 }
-
-} // namespace
 
 Failure dropFromList(Document &document, const Bytes &list, const Bytes &record) {
     State &state = stateOf(document);

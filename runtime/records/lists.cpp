@@ -141,7 +141,7 @@ Failure omitRecords(RecordCursor &cursor, int count) {
         touchSummaries(*document, record);
         Failure failure = dropFromSorted(*document, {record});
         if (!failure) failure = dropFromList(*document, FoundSetList, record);
-        if (!failure) cursor.goTo(std::min(at + 1, cursor.count()));
+        if (!failure) moveOn(cursor, at + 1);
         return failure;
     }
     std::vector<Bytes> left = recordsOf(*document, cursor.list());

@@ -265,6 +265,8 @@ bool mayEdit(const RecordCursor &cursor);
 // Out of a list that it is in; out of the sorted order.
 Failure dropFromList(Document &document, const Bytes &list, const Bytes &record);
 Failure dropFromSorted(Document &document, const std::set<Bytes> &records);
+// Where the cursor goes on once its record has left the list: to the next one, else to the last.
+void moveOn(RecordCursor &cursor, int number);
 // Onto the end of the sorted order, into the last one's group. Answers how many sort fields they share in it;
 // 0: it could not.
 int appendSorted(Document &document, const Bytes &record);
