@@ -73,6 +73,25 @@ TEST(Using, GoesOnInTheSameFieldOfTheNextRecord) {
     EXPECT_EQ(program.value("Nota"), "seconda");
 }
 
+TEST(Using, FillsTheNewRowOfEachRecord) {
+    Program program(Orders);
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    program.click("Righe::Articolo", 2);
+    program.type("Burro");
+    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
+    program.type("Latte");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Vino");
+    EXPECT_EQ(program.value("Righe::Articolo", 5), "Latte");
+
+    program.click("Righe::Articolo", 3);
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
+    program.type("Miele");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele") << "who corrects rows passes over an empty one";
+}
+
 TEST(Using, CopiesSizesAsTheyAreWhateverTheZoom) {
     Program program(Orders);
     program.window().setZoom(75);

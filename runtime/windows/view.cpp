@@ -280,12 +280,23 @@ bool View::goToRecord(int number) {
     const int count = at.count();
     number = std::clamp(number, 1, std::max(1, count));
     if (number == at.number()) return true;
-    const FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
+    FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
+    const int portal = field.object < 0 ? -1 : m_layout.objects[size_t(field.object)].portal;
+    const RecordCursor *row = portal < 0 ? nullptr : ActiveEdit::record();
+    // Who corrects the second row of each record passes over one that has none.
+    m_correctsRows =
+        row && (row->record().empty() ? m_correctsRows && !ActiveEdit::isModified() : !isNewRecord(*row));
+    const bool fillsRows = row && !m_correctsRows && !dialogs::isScriptInLoop();
     if (!leave()) return false;
     // What was written on leaving may have changed the list.
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
+    if (fillsRows) { // here, too, the empty one: what stands in its place is not meant
+        const Bytes &relationship = m_layout.objects[size_t(portal)].relationship;
+        const Answer<RecordCursor> rows = RecordCursor::inPortal(at, relationship);
+        field.row = (rows ? rows->count() : 0) + 1;
+    }
     if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
     return true;
 }

@@ -131,7 +131,8 @@ private:
     WindowMode m_mode = Browse;
     bool m_isZoomLocked = false, m_isStatusLocked = false;
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
-    Place m_beforePreview; // how far the records were scrolled
+    Place m_beforePreview;       // how far the records were scrolled
+    bool m_correctsRows = false; // of portals, from record to record, rather than fills new ones
     Layout m_layout;
     std::map<Bytes, uint16_t> m_viewOptions; // of layouts, as they were chosen here
     Access m_access = FullAccess;
