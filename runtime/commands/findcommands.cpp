@@ -2,6 +2,7 @@
 #include "runtime/commands/requests.h"
 #include "runtime/documents/scripts.h"
 #include "runtime/records/finding.h"
+#include "runtime/windows/clicks.h"
 
 namespace commands {
 namespace {
@@ -87,6 +88,27 @@ Failure findFailed(CommandCall &call, const Failure &why, const FieldPlace &plac
     return {};
 }
 
+// Who chooses "Pagato" from a list that has "Non pagato" too means the line that it is.
+void meanChosen(DocumentWindow &window, Request::Wish &wish) {
+    const Quiet quiet; // whoever looks for something opens no other file
+    for (const int index : objectsShowing(window.layout(), {wish.field.relationship, wish.field.field})) {
+        const LaidObject &object = window.layout().objects[size_t(index)];
+        const bool offers = object.dataType == TextType && object.displayStyle >= PopupMenu &&
+                            object.displayStyle <= RadioButtons;
+        if (object.kind != LayoutObject::Field || !offers) continue;
+        const auto choices = choicesOf(window.document(), object.data.field.valueList).valueOr({});
+        const QString chosen = toQString(wish.criterion);
+        const bool isPart = std::ranges::any_of(choices, [&](const Choice &other) {
+            return other.value.size() > wish.criterion.size() &&
+                   toQString(other.value).contains(chosen, Qt::CaseInsensitive);
+        });
+        if (!isPart || !std::ranges::count(choices, wish.criterion, &Choice::value)) continue;
+        std::ranges::replace_if(
+            wish.criterion, [](char c) { return c == '"' || c == LeftQuote || c == RightQuote; }, '@');
+        wish.criterion.insert(0, "==");
+    }
+}
+
 Failure performFind(CommandCall &call) {
     DocumentWindow &window = *call.window;
     Document &document = window.document();
@@ -96,7 +118,12 @@ Failure performFind(CommandCall &call) {
         dialogs::noteError(Fail::NothingFound); // people see it
         return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
     }
-    const Answer<std::vector<Bytes>> found = findRecords(document, requestsOf(document));
+    std::vector<Request> requests = requestsOf(document);
+    const bool isStored = call.options & Step::RestoresSettings; // who wrote it knows the signs
+    for (Request &request : requests)
+        for (Request::Wish &wish : request.wishes)
+            if (!isStored) meanChosen(window, wish);
+    const Answer<std::vector<Bytes>> found = findRecords(document, requests);
     if (!found) {
         if (found.failure().code == Fail::NoCriteria) return findFailed(call, found.failure(), place);
         if (dialogs::isScriptRunning()) {
@@ -129,6 +156,7 @@ Failure findOmitted(CommandCall &call) {
 // ---- Omitting
 
 Failure omit(CommandCall &call) {
+    windows::Clicks::one().forget(); // a second click on the button did not mean the next record
     return showing(call, [&] { return omitRecords(call.window->cursor(), 1); });
 }
 

@@ -145,11 +145,15 @@ Criterion wordPieces(TypedView typed) {
     };
     Criterion criterion;
     while (!(typed = trimmed(typed)).empty()) {
-        const bool exact = typed[0] == '=';
+        bool exact = typed[0] == '=';
         if (exact) typed.remove_prefix(1);
-        const TypedView word =
+        TypedView word =
             typed.substr(0, size_t(std::ranges::adjacent_find(typed, endsWord) - typed.begin()) + 1);
         typed.remove_prefix(word.size());
+        if (!trimmed(typed).empty() && word.back() == ',') { // "Rossi, Anna": the first word ends there
+            word.remove_suffix(1);
+            exact = true;
+        }
         if (!trimmed(word).empty()) criterion.push_back(wordPiece(word, exact));
     }
     return criterion;

@@ -2,7 +2,7 @@
 //
 // Texts. Every word must be there, wherever it stands. Capitals and accents never count.
 //     ros mar            a word that begins with "ros", and one that begins with "mar"
-//     =rossi             the whole word
+//     =rossi             the whole word; so is one in front of a comma: rossi, anna
 //     ==mario rossi      the whole text, or a whole line of it
 //     "san marco"        these characters one after the other, from the beginning of a word
 //     r@ssi   *ini       @ is any one character, * any number of them; both stay within a word

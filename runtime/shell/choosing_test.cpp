@@ -2,6 +2,7 @@
 #include "runtime/commands/fieldrows.h"
 #include "runtime/records/finding.h"
 #include "runtime/records/sorting.h"
+#include "runtime/scripts/scripts.h"
 #include "runtime/shell/program_test.h"
 
 #include <QLineEdit>
@@ -545,6 +546,43 @@ TEST(Choosing, TheTenthRequestIsAskedAboutOnce) {
     EXPECT_EQ(program.window().cursor().count(), 10);
     choose(program, New);
     EXPECT_EQ(program.window().cursor().count(), 11);
+}
+
+// "Pagato" is no "Non pagato"; who types it looks for the word.
+TEST(Choosing, AChosenValueIsFoundAsItStands) {
+    Program program(R"(
+value list Stati
+  Pagato
+  Non pagato
+field Stato text
+layout Scheda
+  body 100
+    field Stato 10 10 200 40 radios Stati
+layout Elenco list
+  body 20
+    field Stato 10 1 200 18
+script Chiede
+  find mode
+  pause
+  perform find
+table Stato
+  Pagato
+  Non pagato
+)");
+    for (const Command begins : {FindMode, Command{Do::ScriptsMenu, 1}}) {
+        program.choose(begins.menu, begins.item);
+        scripts::runToEnd();
+        program.click("Stato"); // the first button
+        program.key(Qt::Key_Enter);
+        scripts::runToEnd();
+        EXPECT_EQ(program.window().cursor().count(), 1) << begins.menu;
+    }
+    program.window().goToLayout(layoutNames(program.document())[1].key);
+    program.choose(FindMode.menu, FindMode.item);
+    program.click("Stato");
+    program.type("pagato");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.window().cursor().count(), 2);
 }
 
 TEST(Choosing, AFindThatIsGivenUpLeavesTheOrder) {
