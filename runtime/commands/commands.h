@@ -81,9 +81,9 @@ inline bool showsDialog(const CommandCall &call) {
 Failure showNoRecords(Document &document);
 
 // Before all that is shown goes on pages: records that came or changed since they were sorted join their
-// groups, where the layout has some. The current one stays so, and where it cannot be done, so does the
-// order; also in a script's loop, which would pass over records. Failed: the person has stopped it.
-Failure gatherGroups(DocumentWindow &window);
+// groups, where the layout or an export has some. The current one stays so, and where it cannot be done, so
+// does the order; also in a script's loop, which would pass over records. Failed: the person has stopped it.
+Failure gatherGroups(DocumentWindow &window, bool exportsGroups = false);
 
 CommandCall frontCall(); // for the window in front, as menus and keys make it
 

@@ -254,11 +254,11 @@ Failure sortCommand(CommandCall &call) {
 
 } // namespace
 
-Failure gatherGroups(DocumentWindow &window) {
+Failure gatherGroups(DocumentWindow &window, bool exportsGroups) {
     Document &document = window.document();
     const Layout &layout = window.layout();
     const bool hasGroups =
-        partOfKind(layout, LeadingSummary) >= 0 || partOfKind(layout, TrailingSummary) >= 0;
+        exportsGroups || partOfKind(layout, LeadingSummary) >= 0 || partOfKind(layout, TrailingSummary) >= 0;
     if (!hasGroups || !mayDiffer(document) || dialogs::isScriptInLoop()) return {};
     SortOrder order = sortOrder(document);
     if (checkSortOrder(document, order)) return {}; // what is left of it would tear others apart

@@ -101,6 +101,9 @@ Failure run(StepCall &call, const StepRow *row) {
 Failure unavailable(StepCall &call, const Failure &failure) {
     const int code = call.step.code;
     if (call.engine.state() != State::Running) return failure.told(NotNow, stepName(code)); // a button's
+    const bool writes = stepCommand(code).inField && !onlyLooks(code);
+    if (writes && ActiveEdit::isInField(call.window) && !ActiveEdit::isWritable())
+        return Fail::FieldNotWritable;
     const bool showsNone = call.window->cursor().count() == 0;
     if (showsNone && deletesRecord(code)) return Fail::NoRecord; // a loop that deletes ends here
     const bool addsRecords = code == Step::NewRecord || code == Step::ImportRecords;

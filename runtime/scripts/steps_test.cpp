@@ -503,6 +503,7 @@ TEST(Steps, TellWhyTheyCannotEnterAField) {
         int16_t failure;
     } cases[] = {{"replace Somma with contents", Fail::FieldNotWritable},
                  {"insert text \"5\" in Somma", Fail::FieldNotWritable},
+                 {"copy in Nome\n  go to field Somma\n  paste", Fail::FieldNotWritable},
                  {"go to field Assente", Fail::NoField},
                  {"replace Assente with contents", Fail::NoField}};
     for (const auto &each : cases) {

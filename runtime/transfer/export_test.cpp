@@ -39,6 +39,8 @@ script Altrove
   export Altro type csv without dialog
 script Gruppi
   sort by Zona
+  new record
+  set Zona = "nord"
   export gruppi.csv fields Zona Totale per Zona without dialog
 )";
 
@@ -257,7 +259,7 @@ TEST(Export, ScriptsBringTheirOwnOrder) {
     solution.run("Tutto");
     EXPECT_EQ(content("tutto.csv"), all);
     solution.run("Gruppi");
-    EXPECT_EQ(content("gruppi.csv"), "\"nord\",\"6.5\"\n\"sud\",\"1\"\n");
+    EXPECT_EQ(content("gruppi.csv"), "\"nord\",\"6.5\"\n\"sud\",\"1\"\n") << "the new one is in its group";
 
     solution.store({{{solution.field("Zona")}}, {}}, {.formatted = true, .type = "SYLK"});
     const std::string path = solution.document().path();
@@ -267,8 +269,9 @@ TEST(Export, ScriptsBringTheirOwnOrder) {
     QFile::remove(beside + "/tutto.csv");
     ASSERT_FALSE(scripts::startScript(document, scriptByName(document, "Tutto")));
     scripts::runToEnd();
-    EXPECT_EQ(content("tutto.csv"),
-              "\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n\"sud\",\"1\",\"7.5\"\n");
+    EXPECT_EQ(
+        content("tutto.csv"),
+        "\"nord\",\"2.5\",\"7.5\"\n\"nord\",\"4\",\"7.5\"\n\"nord\",\"\",\"7.5\"\n\"sud\",\"1\",\"7.5\"\n");
 }
 
 } // namespace

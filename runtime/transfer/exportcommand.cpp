@@ -95,6 +95,8 @@ Failure exportCommand(CommandCall &call) {
         if (type && !type->takesRepetitions && hasRepetitions(document, request.order))
             questions().report(OneRepetition);
     }
+    if (!request.order.groupsBy.empty())
+        if (const Failure failure = gatherGroups(*call.window, true)) return failure;
     takeFormats(call.window->layout(), request);
     std::vector<Failure> remarks;
     if (Failure failure = exchange::exportRecords(document, request, remarks)) return failure;

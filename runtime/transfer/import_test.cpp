@@ -1201,7 +1201,7 @@ TEST(Import, ScriptsHearWhatWasLeftOut) {
         {Names, "Verdi\n", "Verdi 30/Bianchi 20/", 3903, {Told}},
         {Names, "Verdi\nNeri\nBruni\n", "Verdi 30/Neri 20/", 3902, {Told}},
         {found, "Verdi\nNeri\n", "Verdi 20/", 3902, {Told}},
-        {"import a.csv fields Nome Anni", "Verdi,x\n", "Verdi /", 502},
+        {"import a.csv fields Nome Anni", "Verdi,x\n", "Verdi /", 502, {Told}},
         {Pictures, "x,Verdi\n", "Verdi /", OtherTypes, {OtherTypes}},
         {"import Altri.TB3 fields Foto Nome", "", "Verdi /", OtherTypes, {OtherTypes}},
         // Who cancels is asked about the script; where he is not, it finds no records to change.

@@ -253,7 +253,8 @@ private:
         if (!m_asks) {
             if (const int code = codeOfLosses()) dialogs::noteError(code);
             const bool misses = !filled.unreadColumns.empty() || filled.refusedRecords > 0 ||
-                                filled.moreRows || hasFewerRows();
+                                (filled.refusedValues > 0 && !m_otherTypes) || filled.moreRows ||
+                                hasFewerRows();
             // Who has stopped it wants to know how far it came.
             if (!filled.stopped && !(misses && tells())) return;
         }
