@@ -116,9 +116,11 @@ public:
         if (!front) return;
         m_menus = std::make_unique<JoinedMenus>(m_editor.menus, application().name);
         focus(); // back from another window
-        if (!m_editor.tools || !window || m_editor.tools->sizeHint().height() > application().frame.space.top)
-            return;
-        window->addToolBar(m_editor.tools);
+        if (!m_editor.tools || !window) return;
+        const TbOleRect &space = application().frame.space;
+        const int height = m_editor.tools->sizeHint().height();
+        if (height > std::max(space.top, space.bottom)) return;
+        window->addToolBar(height > space.top ? Qt::BottomToolBarArea : Qt::TopToolBarArea, m_editor.tools);
         m_editor.tools->show();
     }
     void focus() override { m_editor.view->setFocus(); }

@@ -11,6 +11,7 @@
 #include <QIcon>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QMimeDatabase>
 #include <QPainter>
 #include <QStyle>
@@ -55,6 +56,9 @@ public:
     std::map<QString, QAction *> keys;
 
 protected:
+    void insertFromMimeData(const QMimeData *source) override { // Qt 6.4 crashes at an empty clipboard
+        if (!source->formats().isEmpty()) QTextEdit::insertFromMimeData(source);
+    }
     bool event(QEvent *event) override {
         if (event->type() == QEvent::ShortcutOverride && actionOf(static_cast<QKeyEvent *>(event))) {
             event->accept();

@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPlainTextEdit>
@@ -49,6 +50,9 @@ public:
     QSize sizeHint() const override { return minimumSize(); }
 
 protected:
+    void insertFromMimeData(const QMimeData *source) override { // Qt 6.4 crashes at an empty clipboard
+        if (!source->formats().isEmpty()) QPlainTextEdit::insertFromMimeData(source);
+    }
     // Return begins a new line here; with Ctrl, or from the keypad, it is the dialog's.
     void keyPressEvent(QKeyEvent *event) override {
         const bool ends = event->key() == Qt::Key_Enter ||

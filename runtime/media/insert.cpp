@@ -92,8 +92,10 @@ Kind kindOf(const std::string &path) {
 
 // ---- Commands
 
-bool canInsert(const CommandCall &) {
-    return ActiveEdit::isContainer() && ActiveEdit::isWritable();
+bool canInsert(const CommandCall &call) {
+    if (!ActiveEdit::isContainer() || !ActiveEdit::isWritable()) return false;
+    const QWidget *note = ActiveEdit::host()->window().widget()->focusProxy(); // that is being written
+    return call.step != 0 || !note;
 }
 
 std::optional<FileRequest> askFile(int prompt, int types, const QString &patterns, bool mayRefer) {

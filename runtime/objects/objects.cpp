@@ -46,7 +46,7 @@ Bytes movedLink(const Bytes &object, const std::string &from, const std::string 
 void install(Frame &frame) {
     const TbOleHost host{[](TbOleMessage *message) { return heard(*message); }, nullptr};
     const Text name = GetString(10000);
-    const TbOleRect space{0, 255, 0, 0};
+    const TbOleRect space{0, 0, 0, 255}; // below: nothing moves under the mouse when a tool bar goes
     if (!TbOleInitialize(toQString(name).toUtf8(), folderForFiles().c_str(), &host) ||
         !TbOleInitFrame(&frame, nullptr, nullptr, &space, "Oggetti"))
         return;

@@ -42,7 +42,8 @@ public:
         if (m_window.mode() != Browse) return false;
         const int number = m_window.cursor().number() + (distance < 0 ? 1 : -1);
         // A finger on the wheel must not lead the next letters into another record.
-        const bool isTyping = ActiveEdit::host() == &m_window && ActiveEdit::isModified();
+        const QWidget *note = m_window.window().widget()->focusProxy(); // that is being written
+        const bool isTyping = note || (ActiveEdit::host() == &m_window && ActiveEdit::isModified());
         const bool isThere = number >= 1 && number <= m_window.cursor().count();
         if (!isTyping && isThere && leave(Leave::Field)) m_window.goToRecord(number);
         return true;

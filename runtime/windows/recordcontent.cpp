@@ -336,7 +336,8 @@ bool RecordContent::key(const KeyPress &key) {
         !ActiveEdit::isInField(&m_window) && (key.key == Qt::Key_PageUp || key.key == Qt::Key_PageDown);
     if ((!editing || turns) && recordKey(key)) return true;
     const bool isWritten = plain && uint8_t(key.character) > ' ' && key.character != 0x7F;
-    if ((editing && !ActiveEdit::isRow()) || !isWritten) return false;
+    const bool takesText = editing && !ActiveEdit::isRow() && !ActiveEdit::isContainer();
+    if (takesText || !isWritten) return false;
     // Else people type on, and it is gone.
     m_window.cursor().count() == 0 ? tellWhenEmpty() : questions().report(Fail::NoFieldInUse);
     return true;
