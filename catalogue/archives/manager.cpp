@@ -197,6 +197,7 @@ private:
         if (!made.isEmpty())
             change(
                 "CreaNuovo", [&] { archive::copy(ArchivioModello(), folder + made); }, made);
+        lstFile->setFocus(); // the next Enter opens it
     }
     void duplicate() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio ", EstensioneArchivi());

@@ -124,6 +124,8 @@ static QString linesOf(const StyledText &text) {
     const auto part = [&](size_t from, size_t to) {
         return toQString(text.text.substr(from, to - from))
             .toHtmlEscaped()
+            .replace('\t', "&#9;") // else word processors make one blank of them
+            .replace("  ", "&#32;&#32;")
             .replace('\n', "</span></p><p style=\"white-space:pre-wrap;margin:0\"><span>");
     };
     if (text.styles.empty()) return html + "<span>" + part(0, text.text.size()) + "</span></p>";

@@ -304,7 +304,7 @@ struct List::State : QTableView {
         while (pressedMark >= 0 && row >= 0 && marked != row) {
             marked += row > marked ? 1 : -1;
             if (hasMark(marked)) setMark(marked, pressedMark);
-            if (isBeyond) select(marked); // else nobody sees what is marked
+            select(marked); // nobody marks what is out of sight
         }
         isBeyond ? beyond.start(60) : beyond.stop();
     }
@@ -333,6 +333,7 @@ struct List::State : QTableView {
     // ---- Keys
 
     void keyPressEvent(QKeyEvent *event) override {
+        if (dragged >= 0 || pressedMark >= 0) return; // the mouse holds it
         const int row = selected(), key = event->key();
         const bool moves =
             event->modifiers() & Qt::ControlModifier && (key == Qt::Key_Up || key == Qt::Key_Down);

@@ -266,6 +266,11 @@ bool StatusArea::eventFilter(QObject *object, QEvent *event) {
             numberChosen(wanted);
             return true;
         }
+        if (key == Qt::Key_PageUp || key == Qt::Key_PageDown) { // the box would count by tens
+            left();
+            numberChosen(m_shown + (key == Qt::Key_PageDown ? 1 : -1));
+            return true;
+        }
         if (key == Qt::Key_Escape || key == Qt::Key_F2) {
             m_number->setValue(m_shown);
             left();
