@@ -39,6 +39,7 @@ script Altrove
   export Altro type csv without dialog
 script Gruppi
   sort by Zona
+  go to record last
   new record
   set Zona = "nord"
   export gruppi.csv fields Zona Totale per Zona without dialog
