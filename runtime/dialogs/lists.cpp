@@ -304,8 +304,8 @@ struct List::State : QTableView {
         while (pressedMark >= 0 && row >= 0 && marked != row) {
             marked += row > marked ? 1 : -1;
             if (hasMark(marked)) setMark(marked, pressedMark);
-            select(marked); // nobody marks what is out of sight
         }
+        if (isBeyond && pressedMark >= 0) select(marked); // else nobody sees what is marked
         isBeyond ? beyond.start(60) : beyond.stop();
     }
 

@@ -90,6 +90,14 @@ TEST(Using, FillsTheNewRowOfEachRecord) {
     program.type("Miele");
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele") << "who corrects rows passes over an empty one";
+
+    program.click("Righe::Articolo", 2);
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    program.click("Righe::Articolo", 3);
+    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
+    program.type("Riso");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 6), "Riso") << "he has gone to the empty row himself";
 }
 
 TEST(Using, CopiesSizesAsTheyAreWhateverTheZoom) {

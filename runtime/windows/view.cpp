@@ -281,18 +281,19 @@ bool View::goToRecord(int number) {
     number = std::clamp(number, 1, std::max(1, count));
     if (number == at.number()) return true;
     FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
-    const int portal = field.object < 0 ? -1 : m_layout.objects[size_t(field.object)].portal;
-    const RecordCursor *row = portal < 0 ? nullptr : ActiveEdit::record();
+    const RecordCursor *row = field.object >= 0 && ActiveEdit::row() > 0 ? ActiveEdit::record() : nullptr;
+    const bool isEmpty = row && row->record().empty() && !ActiveEdit::isModified();
     // Who corrects the second row of each record passes over one that has none.
-    m_correctsRows =
-        row && (row->record().empty() ? m_correctsRows && !ActiveEdit::isModified() : !isNewRecord(*row));
-    const bool fillsRows = row && !m_correctsRows && !dialogs::isScriptInLoop();
+    if (!isEmpty || field.row != m_correctedRow)
+        m_correctedRow = row && !row->record().empty() && !isNewRecord(*row) ? field.row : 0;
+    const bool fillsRows = row && m_correctedRow == 0 && !dialogs::isScriptInLoop();
     if (!leave()) return false;
     // What was written on leaving may have changed the list.
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
     if (fillsRows) { // here, too, the empty one: what stands in its place is not meant
+        const int portal = m_layout.objects[size_t(field.object)].portal;
         const Bytes &relationship = m_layout.objects[size_t(portal)].relationship;
         const Answer<RecordCursor> rows = RecordCursor::inPortal(at, relationship);
         field.row = (rows ? rows->count() : 0) + 1;
