@@ -97,12 +97,13 @@ void meanChosen(DocumentWindow &window, Request::Wish &wish) {
                             object.displayStyle <= RadioButtons;
         if (object.kind != LayoutObject::Field || !offers) continue;
         const auto choices = choicesOf(window.document(), object.data.field.valueList).valueOr({});
+        if (!std::ranges::count(choices, wish.criterion, &Choice::value)) continue;
         const QString chosen = toQString(wish.criterion);
         const bool isPart = std::ranges::any_of(choices, [&](const Choice &other) {
             return other.value.size() > wish.criterion.size() &&
                    toQString(other.value).contains(chosen, Qt::CaseInsensitive);
         });
-        if (!isPart || !std::ranges::count(choices, wish.criterion, &Choice::value)) continue;
+        if (!isPart) continue;
         std::ranges::replace_if(
             wish.criterion, [](char c) { return c == '"' || c == LeftQuote || c == RightQuote; }, '@');
         wish.criterion.insert(0, "==");
@@ -119,10 +120,10 @@ Failure performFind(CommandCall &call) {
         return window.setMode(windows::Browse) ? Failure() : Fail::Stopped;
     }
     std::vector<Request> requests = requestsOf(document);
-    const bool isStored = call.options & Step::RestoresSettings; // who wrote it knows the signs
-    for (Request &request : requests)
-        for (Request::Wish &wish : request.wishes)
-            if (!isStored) meanChosen(window, wish);
+    if (!(call.options & Step::RestoresSettings)) // who wrote the step's own requests knows the signs
+        for (Request &request : requests)
+            for (Request::Wish &wish : request.wishes)
+                meanChosen(window, wish);
     const Answer<std::vector<Bytes>> found = findRecords(document, requests);
     if (!found) {
         if (found.failure().code == Fail::NoCriteria) return findFailed(call, found.failure(), place);
