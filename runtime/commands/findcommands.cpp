@@ -104,8 +104,7 @@ void meanChosen(DocumentWindow &window, Request::Wish &wish) {
                    toQString(other.value).contains(chosen, Qt::CaseInsensitive);
         });
         if (!isPart) continue;
-        std::ranges::replace_if(
-            wish.criterion, [](char c) { return c == '"' || c == LeftQuote || c == RightQuote; }, '@');
+        std::ranges::replace_if(wish.criterion, isQuote, '@');
         wish.criterion.insert(0, "==");
     }
 }

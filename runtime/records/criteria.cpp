@@ -20,10 +20,6 @@ bool isBlank(char16_t c) {
     return c == ' ' || c == '\t' || c == '\r' || c == uint8_t(HardBlank);
 }
 
-bool isQuote(char c) {
-    return c == '"' || c == LeftQuote || c == RightQuote;
-}
-
 Typed readTyped(std::string_view text) {
     Typed typed;
     for (size_t at = 0; at < text.size(); ++at) {
@@ -318,6 +314,10 @@ bool findPattern(const Piece &piece, const std::vector<FieldValue> &values) {
 }
 
 } // namespace
+
+bool isQuote(char c) {
+    return c == '"' || c == LeftQuote || c == RightQuote;
+}
 
 const Bytes &weightOf(char c) {
     static const auto weights = [] {

@@ -58,6 +58,8 @@ using Criterion = std::vector<Piece>; // of blanks alone: empty, it asks for not
 // behind it.
 Answer<Criterion> parseCriterion(std::string_view text, DataType type, const IntlFormats &formats);
 
+bool isQuote(char c); // straight or curly
+
 // Value lists offer texts such as "> 65 anni", which people choose to find them as they stand. The whole
 // line, for a text that begins as a comparison; else empty.
 Criterion lineCriterion(std::string_view text, DataType type);
