@@ -18,10 +18,9 @@ struct FormatoTesto {
     bool doubleDelimiter = true;               // inside texts
     bool captions = true;                      // in the first line
 };
-// Writes every record of a collection, whatever the list's filter. Lines end in CR LF; the text is Windows
-// text. Throws archive::Error, also when the device takes no more. False: some characters do not exist in
-// Windows text, and '?' stands for them.
-bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file);
+// Writes every record of a collection, whatever the list's filter, in UTF-8. Lines end in CR LF. Throws
+// archive::Error, also when the device takes no more.
+void EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file);
 
 // ---- Import
 

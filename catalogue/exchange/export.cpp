@@ -3,7 +3,6 @@
 #include "catalogue/core/session.h"
 #include "catalogue/core/tables.h"
 #include "catalogue/core/util.h"
-#include "platform/profile/profile.h"
 
 #include <QGridLayout>
 #include <QGroupBox>
@@ -96,13 +95,10 @@ private:
 
 } // namespace
 
-bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file) {
+void EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file) {
     const Exporter exporter(collection, format);
-    bool whole = true;
     const auto write = [&](const QString &line) {
-        bool lineWhole = true;
-        const QByteArray bytes = toWindowsText(line, &lineWhole) + "\r\n";
-        whole = whole && lineWhole;
+        const QByteArray bytes = line.toUtf8() + "\r\n";
         if (file.write(bytes) == bytes.size()) return;
         if (const auto *disk = qobject_cast<QFileDevice *>(&file)) nonScritto(*disk);
         throw Error(Error::General, 57, file.errorString());
@@ -117,7 +113,6 @@ bool EsportaTesto(int collection, const FormatoTesto &format, QIODevice &file) {
         for (int row = 0; row < rows->count(); ++row)
             write(exporter.record(*rows, row));
     });
-    return whole;
 }
 
 namespace {
@@ -193,23 +188,18 @@ void frmExport::esporta() {
         iMessaggio("Il file scelto e' l'archivio in uso!", 0);
         return;
     }
-    bool whole = true;
     const bool written = Esegui("frmExport!cmdEsporta", [&] {
         const forms::Hourglass waiting;
         forms::letEventsThrough(); // the file dialog goes
         QSaveFile file(path);      // the earlier file stays until the new one is whole
         if (!file.open(QIODevice::WriteOnly)) nonScritto(file);
-        whole = EsportaTesto(collection,
-                             {txtSep->text(), txtDel->text(), chkRadDel->isChecked(), chkPriRig->isChecked()},
-                             file);
+        EsportaTesto(collection,
+                     {txtSep->text(), txtDel->text(), chkRadDel->isChecked(), chkPriRig->isChecked()}, file);
         // commit() alone would take a file whose last part did not fit on the disk.
         if (!file.flush() || !file.commit()) nonScritto(file);
     });
     if (!written) return;
     iMessaggio("Esportazione terminata con successo!", 0);
-    if (!whole)
-        iMessaggio("Alcuni caratteri non esistono nel testo di Windows: al loro posto e' stato scritto '?'.",
-                   0);
     accept();
 }
 
