@@ -2,6 +2,7 @@
 
 #include "platform/toolbox/fonts.h"
 
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextDocument>
 #include <QTextTable>
@@ -73,8 +74,6 @@ QString cssOf(const CharStyle &style) {
     if (underlined || style.text.face & Face::StrikeThrough)
         css += QString(";text-decoration:") + (underlined ? "underline " : "") +
                (style.text.face & Face::StrikeThrough ? "line-through" : "");
-    add(Face::Superscript, ";vertical-align:super");
-    add(Face::Subscript, ";vertical-align:sub");
     return css;
 }
 
@@ -135,13 +134,21 @@ static QString linesOf(const StyledText &text) {
             i + 1 < text.styles.size() ? size_t(std::max(0, text.styles[i + 1].start)) : text.text.size();
         if (from >= to) continue;
         const QString span = "<span style=\"" + cssOf(text.styles[i].style) + "\">";
-        html += span + part(from, std::min(to, text.text.size())).replace("<span>", span) + "</span>";
+        QString piece = span + part(from, std::min(to, text.text.size())).replace("<span>", span) + "</span>";
+        const auto put = [&](int bit, const QString &tag) { // what word processors read from no style
+            if (text.styles[i].style.text.face & bit)
+                piece.replace("<span", '<' + tag + "><span").replace("</span>", "</span></" + tag + '>');
+        };
+        put(Face::Superscript, "sup");
+        put(Face::Subscript, "sub");
+        html += piece;
     }
     return html + "</p>";
 }
 
 QString toHtml(const StyledText &text) {
-    return linesOf(text).replace("></span></p>", "><br></span></p>"); // else an empty line has no height
+    static const QRegularExpression empty("></span>((</su[bp]>)*</p>)");
+    return linesOf(text).replace(empty, "><br></span>\\1"); // else an empty line has no height
 }
 
 StyledText fromHtml(const QString &html) {

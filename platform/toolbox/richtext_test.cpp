@@ -54,4 +54,7 @@ TEST(RichText, ItsOwnTextsComeBack) {
     StyledText text;
     text.text = " due  parole \r\r\rfine ";
     EXPECT_EQ(fromHtml(toHtml(text)).text, text.text);
+    text.styles.push_back({});
+    text.styles[0].style.text.face = Face::Superscript;
+    EXPECT_EQ(fromHtml(toHtml(text)).text, text.text);
 }
