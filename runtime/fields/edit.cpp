@@ -412,6 +412,7 @@ void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
     e.records.back() = {record, true};
     e.lastBegun = record;
+    e.begunHere.push_back(record);
     ++e.begun;
     setLastEntered(*record.document(), record.record());
     saveNew(*e.host);        // else its rows would stay without it
@@ -710,6 +711,15 @@ int ActiveEdit::row() {
     const Edit &e = edit();
     if (e.kind == Edit::Row) return e.place.row;
     return e.kind != Edit::Nothing && e.object().portal >= 0 && !e.host->findMode() ? e.place.row : 0;
+}
+
+bool ActiveEdit::isBegunHere() {
+    return std::ranges::any_of(edit().begunHere,
+                               [](const RecordCursor &row) { return isSame(edit().record(), row); });
+}
+
+void ActiveEdit::arrived() {
+    edit().begunHere.clear();
 }
 
 void ActiveEdit::followRow() {

@@ -71,12 +71,13 @@ struct Edit : LiveField, Entry {
     };
 
     FieldHost *host = nullptr;
-    std::vector<Open> records; // of the window, then the related one that holds the field
-    int entries = 0;           // how often a field or a row was entered
-    int begun = 0;             // how many empty rows have become a record...
-    RecordCursor lastBegun;    // ...and the last one
-    CatalogKey refused;        // a value that the person wants to correct
-    RecordCursor doomed;       // about to be deleted: nothing is asked about it
+    std::vector<Open> records;           // of the window, then the related one that holds the field
+    int entries = 0;                     // how often a field or a row was entered
+    int begun = 0;                       // how many empty rows have become a record...
+    RecordCursor lastBegun;              // ...and the last one
+    std::vector<RecordCursor> begunHere; // the same, since the person came to the shown record
+    CatalogKey refused;                  // a value that the person wants to correct
+    RecordCursor doomed;                 // about to be deleted: nothing is asked about it
 
     RecordCursor &record() { return records.back().cursor; }
     const LayoutObject &object() const { return host->layout().objects[size_t(place.object)]; }

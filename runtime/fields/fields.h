@@ -121,6 +121,8 @@ public:
     static bool isEnteredByStep();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
+    static bool isBegunHere(); // in an empty row, since arrived(): then it is no old one
+    static void arrived();     // the person, on another record
     // The row is where its record is: others may have come or gone from elsewhere.
     static void followRow();
     static bool takesKeys(); // a field or a row, not a record between its fields

@@ -98,6 +98,53 @@ TEST(Using, FillsTheNewRowOfEachRecord) {
     program.type("Riso");
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.value("Righe::Articolo", 6), "Riso") << "he has gone to the empty row himself";
+
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    program.click("Righe::Articolo", 3);
+    program.type("Sale");
+    program.key(Qt::Key_Enter);
+    program.click("Righe::Articolo", 3);
+    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
+    program.type("Olio");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele") << "he has come back to the row that he filled";
+}
+
+TEST(Using, FillsNewRowsAfterALookAtAnOldOne) {
+    Program program(Orders);
+    program.click("Righe::Articolo", 3);
+    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    program.click("Righe::Articolo", 2);
+    program.type("Burro");
+    program.key(Qt::Key_Tab);
+    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
+    program.type("Latte");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 3), "Sale");
+}
+
+TEST(Using, ARowIsNewUntilSomebodyComesBackToIt) {
+    Program program(Orders);
+    const auto go = [&](const auto &command) { program.choose(command.menu, command.item); };
+    go(Do::NextRecord);
+    for (const int row : {2, 3}) {
+        program.click("Righe::Articolo", row);
+        program.type("Aglio");
+        program.key(Qt::Key_Enter);
+    }
+    program.click("Righe::Articolo", 2);
+    go(Do::PreviousRecord);
+    program.type("Mais");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Vino");
+    EXPECT_EQ(program.value("Righe::Articolo", 5), "Mais");
+
+    go(Do::NextRecord);
+    program.click("Righe::Articolo", 2);
+    go(Do::PreviousRecord);
+    program.type("Aceto");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Aceto");
 }
 
 TEST(Using, CopiesSizesAsTheyAreWhateverTheZoom) {

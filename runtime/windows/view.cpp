@@ -282,11 +282,10 @@ bool View::goToRecord(int number) {
     if (number == at.number()) return true;
     FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
     const RecordCursor *row = field.object >= 0 && ActiveEdit::row() > 0 ? ActiveEdit::record() : nullptr;
-    const bool isEmpty = row && row->record().empty() && !ActiveEdit::isModified();
-    // Who corrects the second row of each record passes over one that has none.
-    if (!isEmpty || field.row != m_correctedRow)
-        m_correctedRow = row && !row->record().empty() && !isNewRecord(*row) ? field.row : 0;
-    const bool fillsRows = row && m_correctedRow == 0 && !dialogs::isScriptInLoop();
+    // Who corrects the second row of each record goes on so, also past one that has none.
+    const bool passes = row && field.row == m_passedRow && !ActiveEdit::isModified();
+    const bool corrects = row && (row->record().empty() ? passes : !ActiveEdit::isBegunHere());
+    const bool fillsRows = row && !corrects && !dialogs::isScriptInLoop();
     if (!leave()) return false;
     // What was written on leaving may have changed the list.
     number = std::clamp(number, 1, std::max(1, at.count()));
@@ -299,6 +298,7 @@ bool View::goToRecord(int number) {
         field.row = (rows ? rows->count() : 0) + 1;
     }
     if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
+    if (corrects && ActiveEdit::row() == field.row) m_passedRow = field.row;
     return true;
 }
 
@@ -311,6 +311,8 @@ bool View::goToRecord(const Bytes &record) {
 }
 
 void View::arrived() {
+    ActiveEdit::arrived();
+    m_passedRow = 0;
     m_content->arrived();
     m_triedWith = 0;
     m_hasArrived = true;

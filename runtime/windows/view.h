@@ -131,8 +131,8 @@ private:
     WindowMode m_mode = Browse;
     bool m_isZoomLocked = false, m_isStatusLocked = false;
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
-    Place m_beforePreview;  // how far the records were scrolled
-    int m_correctedRow = 0; // of a portal, from record to record; 0: new ones are filled
+    Place m_beforePreview; // how far the records were scrolled
+    int m_passedRow = 0;   // of a portal, where somebody who corrects them has come from the record before
     Layout m_layout;
     std::map<Bytes, uint16_t> m_viewOptions; // of layouts, as they were chosen here
     Access m_access = FullAccess;
