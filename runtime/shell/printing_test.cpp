@@ -254,6 +254,17 @@ script Ognuno
         ASSERT_FALSE(deleteRecord(program.window().cursor()));
         ASSERT_FALSE(action.commit());
     }
+    run(program, "Prepara");
+    run(program, "Elenco");
+    EXPECT_EQ(sortState(program.document()), SortState::Changed);
+    program.shell().frame().findChild<QComboBox *>("item0")->activated(0);
+    EXPECT_EQ(sortState(program.document()), SortState::Sorted) << "a layout with groups, chosen in preview";
+    ASSERT_TRUE(program.window().setMode(windows::Browse));
+    {
+        Action action;
+        ASSERT_FALSE(deleteRecord(program.window().cursor()));
+        ASSERT_FALSE(action.commit());
+    }
     ASSERT_TRUE(program.window().goToLayout(layoutNames(program.document())[0].key));
     run(program, "Prepara");
     Answers answers;

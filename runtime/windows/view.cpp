@@ -156,8 +156,11 @@ void View::buildControls() {
         if (m_frame.command) m_frame.command({menu, item});
     };
     m_ruler->command = [run](Command command) { run(command.menu, command.item); };
-    m_status->layoutChosen = [this](const Bytes &key) {
-        if (!goToLayout(key)) showLayouts();
+    m_status->layoutChosen = [this, run](const Bytes &key) {
+        if (!goToLayout(key))
+            showLayouts();
+        else if (m_mode == Preview && !dialogs::isScriptPaused())
+            run(4, 3); // this layout may have groups
         m_window->widget()->setFocus();
     };
     m_status->numberChosen = [this](int number) {
