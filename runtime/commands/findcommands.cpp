@@ -91,11 +91,17 @@ Failure findFailed(CommandCall &call, const Failure &why, const FieldPlace &plac
 // Who chooses "Pagato" from a list that has "Non pagato" too means the line that it is.
 void meanChosen(DocumentWindow &window, Request::Wish &wish) {
     const Quiet quiet; // whoever looks for something opens no other file
+    const Answer<FieldRef> field = resolveField(window.document(), wish.field, false);
+    const bool isChecked = field && field->definition.validation & ValidInList;
     for (const int index : objectsShowing(window.layout(), {wish.field.relationship, wish.field.field})) {
         const LaidObject &object = window.layout().objects[size_t(index)];
-        const bool offers = object.dataType == TextType && object.displayStyle >= PopupMenu &&
-                            object.displayStyle <= RadioButtons;
-        if (object.kind != LayoutObject::Field || !offers) continue;
+        // Pop-up lists take free texts and parts of them, too.
+        const bool offers =
+            object.displayStyle == PopupList
+                ? isChecked &&
+                      !valueList(window.document(), object.data.field.valueList).valueOr({}).isFromField()
+                : object.displayStyle >= PopupMenu && object.displayStyle <= RadioButtons;
+        if (object.kind != LayoutObject::Field || object.dataType != TextType || !offers) continue;
         const auto choices = choicesOf(window.document(), object.data.field.valueList).valueOr({});
         if (!std::ranges::count(choices, wish.criterion, &Choice::value)) continue;
         const QString chosen = toQString(wish.criterion);

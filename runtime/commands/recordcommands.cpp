@@ -8,7 +8,7 @@ namespace commands {
 namespace {
 
 constexpr int AskFound = 3300, AskAll = 3301, AskRecord = 3302, AskRelated = 3303, AskLookup = 3305,
-              AskRevert = 3309;
+              AskRevert = 3309, AskWhole = 3310;
 constexpr int StoppedAlert = 9011, LookupStopped = 9012, InUseAlert = 1562;
 constexpr int WhichRecord = 1601, LookupProgress = 287, DeleteProgress = 282;
 
@@ -59,11 +59,15 @@ Failure addTo(CommandCall &call, bool copy) {
     return showNew(window, place);
 }
 
+bool makesRows(DocumentWindow &window, const InUse &used) {
+    const Answer<Relationship> through = relationship(window.document(), used.row->relationship());
+    return through && through->options & Relationship::CreatesRelated;
+}
+
 // Of the portal's row that is in use as a whole.
 Failure duplicateRow(CommandCall &call, const InUse &used) {
     DocumentWindow &window = *call.window;
-    const Answer<Relationship> through = relationship(window.document(), used.row->relationship());
-    if (!through || !(through->options & Relationship::CreatesRelated)) return {};
+    if (!makesRows(window, used)) return {};
     RecordCursor copy = *used.row;
     if (!ActiveEdit::leave()) return Fail::Stopped;
     const Failure failure = inAction([&] {
@@ -117,7 +121,8 @@ void showRemaining(DocumentWindow &window, int number) {
 Failure deleteShown(CommandCall &call) {
     DocumentWindow &window = *call.window;
     if (!mayDeleteOwn(window)) return Fail::NoAccess;
-    if (call.ask && window.mode() != Find && !agrees(window, AskRecord)) return Fail::Stopped;
+    const int question = inUse(window).portal >= 0 ? AskWhole : AskRecord; // a row may look like what goes
+    if (call.ask && window.mode() != Find && !agrees(window, question)) return Fail::Stopped;
     const Bytes record = window.cursor().record();
     const int number = window.cursor().number();
     if (!ActiveEdit::leaveFor(window.cursor())) return Fail::Stopped;
@@ -179,7 +184,9 @@ bool offersNew(const CommandCall &call) {
 }
 
 bool offersCopy(const CommandCall &call) {
-    return call.step != 0 || mayAdd(call);
+    if (call.step != 0) return true;
+    const InUse used = inUse(*call.window);
+    return mayAdd(call) && (!used.isWhole || makesRows(*call.window, used));
 }
 
 bool mayDeleteOne(const CommandCall &call) {

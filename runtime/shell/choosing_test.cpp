@@ -585,6 +585,33 @@ table Stato
     EXPECT_EQ(program.window().cursor().count(), 2);
 }
 
+// In a pop-up list people type too: there the field must be checked against a list.
+TEST(Choosing, APopupListOfACheckedFieldDoesTheSame) {
+    for (const bool isChecked : {true, false}) {
+        const std::string source = std::string(R"(
+value list Stati
+  Pagato
+  Non pagato
+field Stato text
+)") + (isChecked ? "  in Stati\n" : "") +
+                                   R"(
+layout Scheda
+  body 100
+    field Stato 10 10 200 40 popup Stati
+table Stato
+  Pagato
+  Non pagato
+)";
+        Program program(source.c_str());
+        program.choose(FindMode.menu, FindMode.item);
+        program.click("Stato");
+        program.type("Pagato");
+        program.key(Qt::Key_Escape);
+        program.key(Qt::Key_Enter);
+        EXPECT_EQ(program.window().cursor().count(), isChecked ? 1 : 2);
+    }
+}
+
 TEST(Choosing, AFindThatIsGivenUpLeavesTheOrder) {
     Program program(Customers);
     ASSERT_FALSE(sortRecords(program.document(), {{program.field("Nome"), SortField::Up, {}, false, {}}}));
