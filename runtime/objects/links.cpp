@@ -105,6 +105,7 @@ Failure editLinks(CommandCall &call) {
          window.mode() == LayoutMode ? linksDrawn(window) : linksShown(window, window.cursor())) {
         if (LiveObject *live = loadAt(place, widget)) links.links.push_back(live);
     }
+    const dialogs::Up up; // what is due meanwhile waits until all is stored
     session = &links;
     TbOleDoc *document = TbOleNewDoc(widget, window.document().path().c_str());
     TbOleEditLinksDlg(document);
