@@ -284,6 +284,11 @@ private:
         field.repetition = repetition;
         std::optional<FieldValue> value = converted(cell, column.type);
         if (value && value->isEmpty() && !m_replaces) return {}; // what new records begin with stays
+        // A text that comes back as it was, out of a file without styles, keeps those that it has here.
+        if (m_replaces && value && value->type == TextType && !cell.value.home)
+            if (const Answer<FieldValue> present = getValue(cursor, field);
+                present && present->text.text == value->text.text)
+                value = *present;
         const Failure failure = value ? setValue(cursor, field, *value, m_check) : Failure(Fail::NoField);
         if (m_options.strict) return failure;
         if (failure.code != Fail::NoField && failure.code != Fail::FieldNotWritable &&

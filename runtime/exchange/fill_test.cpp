@@ -177,6 +177,27 @@ TEST(Filling, ReplacesRowByRow) {
     EXPECT_TRUE(filled.moreRows);
 }
 
+TEST(Filling, TextsThatComeBackAsTheyWereKeepTheirStyles) {
+    People people;
+    people.fill(people.put("a.tab", "a\t\t\t\t\t\tuno due\nb\t\t\t\t\t\tuno due\n"));
+    StyledText bold{"uno due", {}, {}};
+    bold.styles.push_back({});
+    bold.styles[0].style.text.face = Face::Bold;
+    RecordCursor cursor(*people.document, AllRecords);
+    for (int number : {1, 2}) {
+        cursor.goTo(number);
+        must(setValue(cursor, people.fields[6], {TextType, bold, StyleFace, people.document}));
+    }
+    Filled filled;
+    const std::string path = people.put("b.tab", "a\t\t\t\t\t\tuno due\nb\t\t\t\t\t\tuno tre\n");
+    must(replaceRecords(*people.document, AllRecords, *people.open(path), people.targets(), {}, filled));
+    cursor.goTo(1);
+    EXPECT_EQ(must(getValue(cursor, people.fields[6])).text.styles.size(), 1u);
+    cursor.goTo(2);
+    EXPECT_EQ(must(getValue(cursor, people.fields[6])).text.text, "uno tre");
+    EXPECT_TRUE(must(getValue(cursor, people.fields[6])).text.styles.empty());
+}
+
 // Once their number is known the indexes that would hold them up go, but not those that each record needs.
 TEST(Filling, ManyRowsFindEachOtherAsFewDo) {
     People people;

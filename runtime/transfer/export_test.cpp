@@ -201,6 +201,23 @@ TEST(Export, GroupsComeFromTheSortOrder) {
     EXPECT_EQ(solution.content("a.txt"), "nord\t7,5\t6,5\nsud\t\t1\n");
 }
 
+TEST(Export, ASummaryAddedBehindItsGroupsHasThem) {
+    Exporting solution;
+    SortField byArea;
+    byArea.field = solution.field("Zona");
+    ASSERT_FALSE(sortRecords(solution.document(), {byArea}));
+    solution.window().recordsChanged();
+    solution.store({{{solution.field("Zona")}}, {}});
+    User user({[] { click(8); },
+               [] {
+                   QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
+                   click(1);
+               },
+               [] { choose(5, 3); }, [] { click(7); }, [] { click(1); }});
+    EXPECT_EQ(solution.exportTo("a.txt"), 0);
+    EXPECT_EQ(solution.content("a.txt"), "nord\t7,5\t6,5\nsud\t\t1\n");
+}
+
 TEST(Export, ScriptsNameFileAndType) {
     Exporting solution;
     solution.store({{{solution.field("Zona")}}, {}});

@@ -178,6 +178,10 @@ private:
         const ExportField entry{{m_files.relationship(m_dialog.choice(FileMenu)), field}};
         if (field.empty() || std::ranges::count(m_plan.fields, entry) > 0) return;
         m_plan.fields.push_back(entry);
+        for (const CatalogKey &group : m_plan.groupsBy)
+            if (const ExportField below{entry.field, group};
+                isSummary(m_document, entry) && std::ranges::count(m_plan.fields, below) == 0)
+                m_plan.fields.push_back(below);
         showOrder(-1);
     }
 

@@ -755,6 +755,28 @@ TEST(Import, ReplacesWhatIsFoundAndTellsWhatItCouldNot) {
     solution.run("Cambia");
 }
 
+TEST(Import, AsksBeforeAListInAnotherOrderMixesRecords) {
+    Importing solution(
+        "field Anni number\n  unique\nfield Nome text\nfield Padre text\nlayout Scheda\n  body 100\n"
+        "    field Nome 10 10 200 18\ntable Nome | Anni | Padre\n  Rossi | 1 | Ugo\n  Bianchi | 2 | Ivo\n"
+        "  Neri | |\n  Verdi | |\n");
+    std::vector<std::function<void()>> byHand{press(Qt::Key_Home), press(Qt::Key_Space), // not "Anni"
+                                              [] { click(8); }, [] { click(1); }};
+    const auto import = [&](const std::string &lines, int answer) {
+        solution.answers.asked = {};
+        solution.answers.choices = {1, answer}; // the first line holds names
+        User user(byHand);
+        byHand = {[] { click(8); }, [] { click(1); }}; // the fields stay so
+        solution.import(solution.put("a.csv", ("Anni,Nome\n" + lines + ",Neri\n,Verdi\n").c_str()));
+        return solution.shown();
+    };
+    EXPECT_EQ(import("1,Rosso\n2,Bianchi\n", 2), "Rosso 1/Bianchi 2/Neri /Verdi /");
+    EXPECT_EQ(solution.answers.asked, std::vector<int>({1525}));
+    EXPECT_EQ(import("2,Bianco\n1,Rosso\n", 2), "Rosso 1/Bianchi 2/Neri /Verdi /");
+    EXPECT_EQ(solution.answers.asked, std::vector<int>({1525, 3353}));
+    EXPECT_EQ(import("2,Bianco\n1,Rosso\n", 1), "Bianco 1/Rosso 2/Neri /Verdi /");
+}
+
 TEST(Import, AsksWhetherNamesInTheFirstLineAreARecord) {
     constexpr int Names = 1525, Words = 1526, Add = 7, Replace = 8;
     const struct {

@@ -5,6 +5,7 @@
 
 #include <QFileInfo>
 #include <algorithm>
+#include <map>
 
 namespace transfer {
 
@@ -16,6 +17,7 @@ enum Template { OptionsTemplate = 518 };
 enum OptionItem { TogetherRadio = 3, SplitRadio = 4, EntersBox = 6 };
 enum ProgressText { WithCount = 1300, WithoutCount = 1310 };
 enum Question { NamesFirst = 1525, WordsFirst = 1526, HiddenFields = 3350, OtherTypes = 3351 };
+enum { OtherOrder = 3353 };                 // than that of the records to replace
 enum { MoreRows = 3902, FewerRows = 3903 }; // than records to replace
 
 bool mayImport(Document &document) {
@@ -119,7 +121,7 @@ private:
         const Failure unclear = leaveOutNames();
         if (Failure failure = remember(!unclear)) return failure; // also for who cancels what is asked
         if (unclear) return unclear;
-        return agreesToLosses() && (!m_asks || askOptions()) ? Failure() : Fail::Stopped;
+        return agreesToLosses() && (!m_asks || (agreesToOrder() && askOptions())) ? Failure() : Fail::Stopped;
     }
 
     // What is replaced does not come back: without a dialog only a list with a row for each record does it
@@ -167,6 +169,44 @@ private:
         }
         return (!m_otherTypes || !tells() || questions().confirm(OtherTypes, {})) &&
                (!hidden || !m_asks || questions().confirm(HiddenFields, {}));
+    }
+
+    // Each row goes to the record at its place, which is another one's where the list was sorted elsewhere.
+    // Values that no two records have tell.
+    bool agreesToOrder() {
+        const std::vector<exchange::Column> &named = m_source.columns();
+        for (size_t i = 0; m_settings.replaces && i < std::min(m_order.size(), named.size()); ++i) {
+            FieldDefinition definition;
+            const CatalogKey field{{}, m_order[i].field};
+            const bool isNamesake = fieldKeyByName(m_document, named[i].name) == field.field;
+            if ((m_order[i].imports || isNamesake) &&
+                GetFieldDefinition(m_document, field.field, definition) &&
+                (definition.validation & ValidUnique || definition.options & EntersSerial) &&
+                isMoved(field, i))
+                return questions().confirm(OtherOrder, {fieldName(m_document, field)});
+        }
+        return true;
+    }
+
+    bool isMoved(const CatalogKey &field, size_t column) {
+        std::map<Text, int> places;
+        RecordCursor record(m_document, shownList(m_document));
+        for (int place = 1; place <= record.count() && record.goTo(place); ++place)
+            if (const auto value = getValue(record, field); value && !value->isEmpty())
+                if (const auto [first, isNew] = places.emplace(value->text.text, place); !isNew)
+                    first->second = 0; // tells nothing
+        bool moved = false;
+        if (m_source.rows->rewind()) return false;
+        std::vector<bool> used(columns().size());
+        used[column] = true;
+        m_source.rows->use(used);
+        int place = m_leavesOutFirst && !m_source.hasNames() ? 0 : 1;
+        for (; const auto row = m_source.rows->next(); ++place) {
+            if (row->size() <= column || (*row)[column].empty()) continue;
+            const auto found = places.find((*row)[column][0].shown);
+            moved |= found != places.end() && found->second != 0 && found->second != place;
+        }
+        return !m_source.rows->rewind() && moved;
     }
 
     const std::vector<exchange::Column> &columns() const { return m_source.rows->columns(); }
