@@ -133,8 +133,7 @@ protected:
         event->accept();
         // Not while the view is at work.
         if (event->type() == QEvent::KeyPress)
-            QMetaObject::invokeMethod(
-                this, [this] { m_object.endEditing(); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, [this] { m_object.endEditing(); }, Qt::QueuedConnection);
         return true;
     }
 
@@ -178,8 +177,7 @@ public:
 protected:
     void closeEvent(QCloseEvent *event) override {
         event->ignore(); // it goes with the place
-        QMetaObject::invokeMethod(
-            this, [this] { m_object.endEditing(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { m_object.endEditing(); }, Qt::QueuedConnection);
     }
 
 private:

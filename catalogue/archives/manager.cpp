@@ -195,15 +195,13 @@ private:
     void CreaNuovo() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio", EstensioneArchivi());
         if (!made.isEmpty())
-            change(
-                "CreaNuovo", [&] { archive::copy(ArchivioModello(), folder + made); }, made);
+            change("CreaNuovo", [&] { archive::copy(ArchivioModello(), folder + made); }, made);
         lstFile->setFocus(); // the next Enter opens it
     }
     void duplicate() {
         const QString made = sChiediNomeArchivio(folder, "Nome del nuovo archivio ", EstensioneArchivi());
         if (!made.isEmpty())
-            change(
-                "cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
+            change("cmdDuplicare", [&] { CopiaArchivio(folder + name(), folder + made); }, made);
     }
     void erase() {
         if (bAccettaPerdita("Sei veramente sicuro di volere eliminare l'archivio " +

@@ -30,8 +30,7 @@ COMMIT;
 )";
 
 // The best of five.
-double milliseconds(
-    const std::function<void()> &work, const std::function<void()> &before = [] {}) {
+double milliseconds(const std::function<void()> &work, const std::function<void()> &before = [] {}) {
     double best = 1e9;
     for (int i = 0; i < 5; ++i) {
         before();

@@ -67,9 +67,7 @@ TEST_F(Windows, TipsStepWithoutWrappingAround) {
         EXPECT_FALSE(window->findChild<QPlainTextEdit *>("txtNota")->toPlainText().isEmpty());
     };
     for (const char *group : {"MAIN", "ORDINE", "ELEMULT", "RAGGRUPP", "GRAFICI"})
-        EXPECT_TRUE(inWindow(
-            "frmSin", [&] { MostraSuggerimenti(group, nullptr); }, check))
-            << group;
+        EXPECT_TRUE(inWindow("frmSin", [&] { MostraSuggerimenti(group, nullptr); }, check)) << group;
     MostraSuggerimenti("L'ALTRO", nullptr); // no tips: returns at once, without a message
     EXPECT_TRUE(user.messages.isEmpty());
 }
@@ -90,8 +88,7 @@ TEST_F(Windows, TheTipsBoxDecidesAboutTheNextStart) {
         EXPECT_TRUE(box->isChecked());
         box->click();
     };
-    EXPECT_TRUE(inWindow(
-        "frmSin", [] { MostraSuggerimenti("MAIN", nullptr); }, click));
+    EXPECT_TRUE(inWindow("frmSin", [] { MostraSuggerimenti("MAIN", nullptr); }, click));
     EXPECT_EQ(atStart(), 0);
     bScriviStr(scfIni("Application"), "SuggAvvio", "1");
 }

@@ -441,10 +441,7 @@ TEST(Fields, AreEditedAsAnyLineOnceTheCaretIsSet) {
         {'Z', [](auto *field) { QTest::keyClick(field, Qt::Key_Z, Qt::ControlModifier); }},
         {'c', [&](auto *field) { click(field, 80, 80); }},
         {'u', [&](auto *field) { click(field, 30, 4); }},
-        {'d',
-         [](auto *field) {
-             QTest::mouseDClick(field, Qt::LeftButton, {}, {30, 10});
-         }},
+        {'d', [](auto *field) { QTest::mouseDClick(field, Qt::LeftButton, {}, {30, 10}); }},
         {'o', [&](auto *) { other.setFocus(); }},
         {'w', [&](auto *) { lookAt(elsewhere), lookAt(window); }},
         {'m', [&](auto *field) {

@@ -368,8 +368,7 @@ void Canvas::lineTo(int h, int v) {
 }
 
 void Canvas::frameRect(const Rect16 &r) {
-    d->frame(
-        r, [](const QRectF &s, int) { return rectPath(s); }, false);
+    d->frame(r, [](const QRectF &s, int) { return rectPath(s); }, false);
 }
 void Canvas::paintRect(const Rect16 &r) {
     if (!r.isEmpty()) d->paint(rectPath(d->onDots(toQRect(r))));
@@ -385,8 +384,7 @@ void Canvas::invertRect(const Rect16 &r) {
 }
 
 void Canvas::frameOval(const Rect16 &r) {
-    d->frame(
-        r, [](const QRectF &s, int) { return ovalPath(s); }, true);
+    d->frame(r, [](const QRectF &s, int) { return ovalPath(s); }, true);
 }
 void Canvas::paintOval(const Rect16 &r) {
     if (!r.isEmpty()) d->paint(ovalPath(toQRect(r)), true);

@@ -16,9 +16,8 @@ struct Designer : shell::Program {
     void drag(Point16 from, Point16 to) {
         QWidget *canvas = window().window().widget();
         QTimer::singleShot(30, canvas, [=] { QTest::mouseMove(canvas, {to.h, to.v}); });
-        QTimer::singleShot(60, canvas, [=] {
-            QTest::mouseRelease(canvas, Qt::LeftButton, {}, {to.h, to.v});
-        });
+        QTimer::singleShot(60, canvas,
+                           [=] { QTest::mouseRelease(canvas, Qt::LeftButton, {}, {to.h, to.v}); });
         QTest::mousePress(canvas, Qt::LeftButton, {}, {from.h, from.v});
         settle();
     }

@@ -281,9 +281,7 @@ TEST(Editing, ALongSessionKeepsMemoryAndFileAlike) {
         [&](Layout &l, Selection &) {
             addShape(l, LayoutObject::Kind(LayoutObject::RisingLine + upTo(5)), {10, 20, 60, 50}, {});
         },
-        [&](Layout &l, Selection &) {
-            addPicture(l, {10, 20, 60, 50}, picture);
-        },
+        [&](Layout &l, Selection &) { addPicture(l, {10, 20, 60, 50}, picture); },
         [&](Layout &l, Selection &) {
             addText(*drawing.document, l, "Uno", {10, 20, 60, 50}, defaultFormats(*drawing.document).text);
         },

@@ -151,9 +151,7 @@ bool askDisplay(Editor &editor, Document &document) {
                     object.data.field.valueList = lists[size_t(choice - 1)].key;
             },
             isTyped);
-    const auto options = [](auto &object) -> auto & {
-        return object.fieldOptions;
-    };
+    const auto options = [](auto &object) -> auto & { return object.fieldOptions; };
     items.flag(Entry, options, NoEntry, true);
     items.flag(SelectsAll, options, SelectOnEntry);
     items.flag(Other, options, OfferOther);
@@ -195,9 +193,7 @@ bool askPrinting(Editor &editor, Document &document) {
     enum Item { Up = 3, Left = 4, Never = 5, Shrinks = 7, ByAll = 8, ByAbove = 9 };
     Dialog dialog(5018);
     FormatItems items(editor, document, isPrinted, dialog);
-    const auto options = [](auto &object) -> auto & {
-        return object.options;
-    };
+    const auto options = [](auto &object) -> auto & { return object.options; };
     items.flag(Left, options, SlidesLeft);
     items.flag(Never, options, NotPrinted);
     items.flag(Shrinks, options, ShrinksPart);

@@ -620,10 +620,7 @@ TEST_F(LayoutMode, WhatStandsInAPortalsRowsGoesWhereItIsMoved) {
     } cases[] = {
         {"an unsteady click", [&] { designer.drag(at(400, 180), at(403, 184)); }},
         {"by key", [&] { select({Row}), designer.key(Qt::Key_Down), designer.key(Qt::Key_Down); }},
-        {"with its field",
-         [&] {
-             select({0, Row}), editor().moveBy(30, 40);
-         }},
+        {"with its field", [&] { select({0, Row}), editor().moveBy(30, 40); }},
         {"aligned, and the field is locked",
          [&] {
              select({0});

@@ -414,9 +414,8 @@ std::optional<std::vector<LaidObject>> objectsIn(Document &document, const Parts
         if (object.kind == LayoutObject::TextObject) {
             // A field that its own file could not name is none of this one's.
             if (!isHome)
-                object.data.text = withMergedFields(object.data.text, [](CatalogKey &field) {
-                    field = {{}, IdKey(0xFFFF)};
-                });
+                object.data.text = withMergedFields(object.data.text,
+                                                    [](CatalogKey &field) { field = {{}, IdKey(0xFFFF)}; });
             object.data.text = withMergedKeys(document, object.data.text);
         }
         if (object.kind != LayoutObject::Field || object.field.empty()) continue;

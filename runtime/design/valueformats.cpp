@@ -24,9 +24,7 @@ bool hasPicture(const LaidObject &object) {
 
 // A member of one of a field's formats.
 template <class Format, class Member> auto in(Format FieldFormat::*format, Member Format::*member) {
-    return [=](auto &object) -> auto & {
-        return object.data.field.*format.*member;
-    };
+    return [=](auto &object) -> auto & { return object.data.field.*format.*member; };
 }
 
 template <class Part> void showText(FormatItems &items, Dialog &dialog, int item, int most, Part part) {
@@ -238,14 +236,11 @@ int askDate(Editor &editor, Document &document) {
     showChoice(items, dialog, DayBlank, blanks(), in(&FieldFormat::date, &DateFormat::dayPadding));
     constexpr int Texts = int(std::tuple_size_v<decltype(DateFormat::texts)>);
     for (int i = 0; i < Texts; ++i)
-        showText(
-            items, dialog, FirstText + i,
-            7, [i](auto &object) -> auto & { return object.data.field.date.texts[size_t(i)]; });
+        showText(items, dialog, FirstText + i, 7,
+                 [i](auto &object) -> auto & { return object.data.field.date.texts[size_t(i)]; });
     for (int i = 0; i < Texts - 1; ++i)
-        showChoice(
-            items, dialog, FirstElement + i, namesOf(405, Elements), [i](auto &object) -> auto & {
-                return object.data.field.date.elements[size_t(i)];
-            });
+        showChoice(items, dialog, FirstElement + i, namesOf(405, Elements),
+                   [i](auto &object) -> auto & { return object.data.field.date.elements[size_t(i)]; });
 
     return confirmedWithText(dialog, items, [&] {
         const bool own = dialog.checked(Own), known = dialog.checked(Known);

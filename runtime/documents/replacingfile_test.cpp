@@ -69,11 +69,15 @@ TEST_F(Replacing, OpenSolutionsFoldersAndDevicesStay) {
 
 // What a killed program had not finished must not get into the new solution.
 TEST_F(Replacing, TakesNoJournalOver) {
-    { closeDocument(*createDocument(at("a.TB3")).valueOr(nullptr)); }
+    {
+        closeDocument(*createDocument(at("a.TB3")).valueOr(nullptr));
+    }
     write(at("a.TB3-journal"), "left");
     ReplacingFile file(at("a.TB3"));
     ASSERT_FALSE(file.begin());
-    { closeDocument(*createDocument(file.path()).valueOr(nullptr)); }
+    {
+        closeDocument(*createDocument(file.path()).valueOr(nullptr));
+    }
     ASSERT_FALSE(file.commit());
     EXPECT_EQ(files(), 1u);
     Document *made = openDocument(at("a.TB3")).valueOr(nullptr);

@@ -30,9 +30,8 @@ template <class Value> std::vector<Bytes> fieldsBy(Document &document, Value val
 }
 
 std::vector<Bytes> fieldsByName(Document &document) {
-    return fieldsBy(document, [&](const Bytes &field) {
-        return CollationKey(fieldName(document, {{}, field}));
-    });
+    return fieldsBy(document,
+                    [&](const Bytes &field) { return CollationKey(fieldName(document, {{}, field})); });
 }
 
 DataType typeOf(Document &document, const Bytes &field) {

@@ -239,9 +239,7 @@ const Line lines[] = {
          must(unsortRecords(*file));
          must(makeIndex(*file.customers, file.code.field));
      },
-     [](Invoices &file) {
-         must(sortRecords(*file, file.by({file.relationship, file.who.field, 1})));
-     },
+     [](Invoices &file) { must(sortRecords(*file, file.by({file.relationship, file.who.field, 1}))); },
      "SELECT p.id FROM p LEFT JOIN c ON c.code = p.customer ORDER BY who COLLATE NOCASE, p.id", "3"},
     {"first pop-up list of customers",
      {},
@@ -253,15 +251,11 @@ const Line lines[] = {
          must(unsortRecords(*file));
          file.dropIndexes();
      },
-     [](Invoices &file) {
-         must(findRecords(*file, {{{{file.name, "ferr"}}}}));
-     },
+     [](Invoices &file) { must(findRecords(*file, {{{{file.name, "ferr"}}}})); },
      "CREATE INDEX byname ON p(name COLLATE NOCASE); SELECT id FROM p WHERE name LIKE 'ferr%'", "3"},
     {"first find by a range",
      {},
-     [](Invoices &file) {
-         must(findRecords(*file, {{{{file.price, "100...200"}}}}));
-     },
+     [](Invoices &file) { must(findRecords(*file, {{{{file.price, "100...200"}}}})); },
      "CREATE INDEX byprice ON p(price); SELECT id FROM p WHERE price BETWEEN 100 AND 200",
      "3"},
     {"indexes for both, in idle time",
@@ -279,9 +273,7 @@ const Line lines[] = {
      "3"},
     {"the next find by a word",
      {},
-     [](Invoices &file) {
-         must(findRecords(*file, {{{{file.name, "gall"}}}}));
-     },
+     [](Invoices &file) { must(findRecords(*file, {{{{file.name, "gall"}}}})); },
      "SELECT id FROM p WHERE name LIKE 'gall%'",
      ""},
     {"replace all",
@@ -356,9 +348,7 @@ const Line lines[] = {
          must(makeIndex(*file, file.name.field));
          file.run("CREATE INDEX IF NOT EXISTS iname ON p(name)");
      },
-     [](Invoices &file) {
-         must(findRecords(*file, {{{{file.name, "*721*"}}}}));
-     },
+     [](Invoices &file) { must(findRecords(*file, {{{{file.name, "*721*"}}}})); },
      "SELECT id FROM p WHERE name LIKE '%721%'", "20"},
     {"export to CSV", [](Invoices &file) { file.rows.open(file.path("theirs.csv")); },
      [](Invoices &file) {

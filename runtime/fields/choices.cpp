@@ -112,9 +112,11 @@ void moveTo(int key) {
     if (all.empty()) return;
     const int count = all.back().choice + 1;
     int rows = 1; // in the first column
-    while (rows < count && std::ranges::none_of(all, [&](const ChoicePlace &one) {
-               return one.choice == rows && one.mark.left != all[0].mark.left;
-           }))
+    while (rows < count && std::ranges::none_of(
+                               all,
+                               [&](const ChoicePlace &one) {
+                                   return one.choice == rows && one.mark.left != all[0].mark.left;
+                               }))
         ++rows;
     const int columns = (count + rows - 1) / rows;
     int column = e.current / rows, row = e.current % rows;

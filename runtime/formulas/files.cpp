@@ -71,9 +71,8 @@ Answer<FieldValue> fileNames(const Call &call) {
 Answer<FieldValue> fieldNames(const Call &call) {
     Document *file = fileOf(call);
     if (!file || !call.arguments[1].isEmpty()) return textResult(call, {});
-    return linesResult(call, fieldsInOrder(*file), [&](const Bytes &field) {
-        return fieldName(*file, {{}, field});
-    });
+    return linesResult(call, fieldsInOrder(*file),
+                       [&](const Bytes &field) { return fieldName(*file, {{}, field}); });
 }
 
 Answer<FieldValue> valueListNames(const Call &call) {

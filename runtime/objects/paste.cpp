@@ -119,9 +119,7 @@ void addPasteCommand() {
         {TbOleFiles, 25, false, false, true, [](bool icon) { return pasteFile(icon, TbOleInsertFile); }},
         {TbOleFiles, 27, false, true, true, [](bool icon) { return pasteFile(icon, TbOleInsertLink); }},
         {"application/x-qt-image", 7, false, false, false,
-         [](bool) {
-             return ActiveEdit::pasteOnly({"PICT", "image/png", "BIT "});
-         }},
+         [](bool) { return ActiveEdit::pasteOnly({"PICT", "image/png", "BIT "}); }},
         {"META", 17},
         {"GIFf", 31},
         {"JPEG", 33},

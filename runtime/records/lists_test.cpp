@@ -61,9 +61,7 @@ int act(const std::function<Failure()> &what) {
 
 TEST(Lists, FoundSetsOutlastTheirFile) {
     Numbers file(6);
-    EXPECT_EQ(act([&] {
-                  return showFoundSet(*file, {file.records[4], file.records[0], file.records[2]});
-              }),
+    EXPECT_EQ(act([&] { return showFoundSet(*file, {file.records[4], file.records[0], file.records[2]}); }),
               0);
     EXPECT_EQ(file.shown(), "135");
     file.reopen();

@@ -147,9 +147,8 @@ Answer<FieldValue> fieldNamesOf(const Call &call) {
     Document *file = fileOf(call);
     if (!file) return textResult(call, {});
     if (call.arguments[1].isEmpty())
-        return linesResult(call, fieldsInOrder(*file), [&](const Bytes &field) {
-            return fieldName(*file, {{}, field, 1});
-        });
+        return linesResult(call, fieldsInOrder(*file),
+                           [&](const Bytes &field) { return fieldName(*file, {{}, field, 1}); });
     std::vector<Text> names;
     const Answer<Layout> layout = layoutOf(call);
     for (const LayoutObject &object : layout ? layout->objects : std::vector<LaidObject>())

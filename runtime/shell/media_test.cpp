@@ -172,7 +172,9 @@ TEST_F(MediaTest, FilesAreDroppedAsWhatTheyAre) {
     EXPECT_TRUE(drop("Altra", data));
     EXPECT_NE(part("Altra", "PATH"), "");
 
-    const struct { const char *file, *part; } links[] = {{"foto.png", "PTFR"}, {"voce.wav", "PATH"}};
+    const struct {
+        const char *file, *part;
+    } links[] = {{"foto.png", "PTFR"}, {"voce.wav", "PATH"}};
     for (const auto &[file, kind] : links) {
         program->click("Foto");
         program->choose(Do::EditMenu, Do::Clear.item);

@@ -859,9 +859,7 @@ TEST(Windows, APreviewThatChangedBehindADialogComesBack) {
     program.choose(Do::PreviewMode.menu, Do::PreviewMode.item);
     const QImage page = program.window().window().port().image().copy();
     {
-        User user({[&] {
-                       tellChanged({{Change::Field, program.document().id(), {}, {}}});
-                   },
+        User user({[&] { tellChanged({{Change::Field, program.document().id(), {}, {}}}); },
                    [] { dialogs::click(1); }});
         dialogs::Dialog(dialogs::makeTemplate("button 1 \"OK\"\n")).next();
     }
@@ -891,7 +889,9 @@ TEST(Windows, TextsTakeTabsAndTheirStops) {
 
 TEST(Windows, LettersFindTheValuesOfAMenu) {
     Program program(Rentals);
-    const struct { const char *typed, *chosen; } cases[] = {{"b", "Blu"}, {"verdo", "Verdone"}};
+    const struct {
+        const char *typed, *chosen;
+    } cases[] = {{"b", "Blu"}, {"verdo", "Verdone"}};
     for (const auto &[typed, chosen] : cases) {
         program.click("Nome");
         QTimer::singleShot(200, [typed = typed] {
