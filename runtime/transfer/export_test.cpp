@@ -67,6 +67,12 @@ public:
         return perform(Do::ExportRecords, call).code;
     }
     CatalogKey field(const char *name) { return *findFieldByName(document(), name); }
+    void sortByArea() {
+        SortField byArea;
+        byArea.field = field("Zona");
+        EXPECT_FALSE(sortRecords(document(), {byArea}));
+        window().recordsChanged();
+    }
     void store(const exchange::ExportPlan &plan, const exchange::ExportSettings &settings = {}) {
         Action action;
         EXPECT_FALSE(writeExportOrder(document(), plan));
@@ -182,10 +188,7 @@ TEST(Export, EachTypeHasItsCharacters) {
 
 TEST(Export, GroupsComeFromTheSortOrder) {
     Exporting solution;
-    SortField byArea;
-    byArea.field = solution.field("Zona");
-    ASSERT_FALSE(sortRecords(solution.document(), {byArea}));
-    solution.window().recordsChanged();
+    solution.sortByArea();
     solution.store({{{solution.field("Zona")}, {solution.field("Totale")}}, {}});
     User user({[] { click(8); },
                [] {
@@ -203,10 +206,7 @@ TEST(Export, GroupsComeFromTheSortOrder) {
 
 TEST(Export, ASummaryAddedBehindItsGroupsHasThem) {
     Exporting solution;
-    SortField byArea;
-    byArea.field = solution.field("Zona");
-    ASSERT_FALSE(sortRecords(solution.document(), {byArea}));
-    solution.window().recordsChanged();
+    solution.sortByArea();
     solution.store({{{solution.field("Zona")}}, {}});
     User user({[] { click(8); },
                [] {

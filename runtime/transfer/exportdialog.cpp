@@ -177,11 +177,10 @@ private:
     void add(const Bytes &field) {
         const ExportField entry{{m_files.relationship(m_dialog.choice(FileMenu)), field}};
         if (field.empty() || std::ranges::count(m_plan.fields, entry) > 0) return;
-        m_plan.fields.push_back(entry);
-        for (const CatalogKey &group : m_plan.groupsBy)
-            if (const ExportField below{entry.field, group};
-                isSummary(m_document, entry) && std::ranges::count(m_plan.fields, below) == 0)
-                m_plan.fields.push_back(below);
+        ExportPlan added{{entry}, m_plan.groupsBy};
+        followGroups(m_document, added);
+        for (const ExportField &one : added.fields)
+            if (std::ranges::count(m_plan.fields, one) == 0) m_plan.fields.push_back(one);
         showOrder(-1);
     }
 
