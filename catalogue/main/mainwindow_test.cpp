@@ -660,6 +660,17 @@ TEST_F(Program, WhoTypesTooManyDigitsIsToldHowManyThereMayBe) {
     key(Qt::Key_Escape);
 }
 
+TEST_F(Program, AButtonIsPressedWhateverTheFieldHolds) {
+    find<QWidget>("txtAnno")->setFocus(Qt::TabFocusReason);
+    type("20270");
+    auto *button = find<QWidget>("cmdCancella");
+    QTest::mousePress(button, Qt::LeftButton);
+    QTest::qWait(1);
+    EXPECT_TRUE(user.messages.isEmpty()) << "a message would take the click";
+    QTest::mouseRelease(button, Qt::LeftButton);
+    EXPECT_EQ(sql("SELECT Anno FROM MAIN WHERE Cod = 'L001'"), "");
+}
+
 TEST_F(Program, ShowsWhatOthersHaveDeleted) {
     const auto tick = [this] { QMetaObject::invokeMethod(find<QTimer>("timOra"), "timeout"); };
     window->list()->moveLast();

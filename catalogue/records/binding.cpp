@@ -8,6 +8,7 @@
 #include <QCollator>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTabWidget>
 #include <QTimer>
@@ -148,7 +149,9 @@ public:
             static const QList<Qt::FocusReason> moves{Qt::MouseFocusReason, Qt::TabFocusReason,
                                                       Qt::BacktabFocusReason, Qt::ShortcutFocusReason,
                                                       Qt::OtherFocusReason};
-            if (moves.contains(static_cast<QFocusEvent *>(event)->reason()))
+            // A button saves, deletes or asks by itself; a message now would take its click.
+            if (moves.contains(static_cast<QFocusEvent *>(event)->reason()) &&
+                !qobject_cast<QPushButton *>(QApplication::focusWidget()))
                 QTimer::singleShot(0, this, [this] { SegnalaCampoNonValido(form_, true); });
         }
         if (event->type() != QEvent::KeyPress) return false;
