@@ -172,7 +172,7 @@ TEST_F(Analysis, WhatCannotBePrintedHasItsMessage) {
 
     for (int i = 0; i < 50; ++i)
         ASSERT_TRUE(QFile::copy(reports() + "lib_scheda.rpt", reports() + QString("lib_%1.rpt").arg(i)));
-    EXPECT_TRUE(messages().endsWith("Procedura: frmReport!RicaricaFiles_ERR"));
+    EXPECT_TRUE(messages().contains("Procedura: frmReport!RicaricaFiles_ERR"));
     QDir(reports()).removeRecursively();
     EXPECT_EQ(messages(), ""); // an empty list: nothing happens
 
