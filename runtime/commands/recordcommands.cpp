@@ -78,6 +78,7 @@ Failure duplicateRow(CommandCall &call, const InUse &used) {
     window.refresh();
     const int row = copy.number();
     if (row == 0) return {}; // it is another master's
+    rowBegun(copy);
     const Layout &layout = window.layout();
     for (const TabPlace &place : layout.derived.tabOrder) {
         if (layout.objects[size_t(place.object)].portal != used.portal) continue;

@@ -408,11 +408,20 @@ Failure storeInEdit(RecordCursor &record, const CatalogKey &field, const FieldVa
     return isScriptRunning() ? saveMatch(record) : Failure();
 }
 
+static bool isBegunLast(const RecordCursor &row) {
+    return std::ranges::any_of(edit().lastBegun, [&](const RecordCursor &each) { return isSame(row, each); });
+}
+
+void rowBegun(const RecordCursor &row) {
+    std::vector<RecordCursor> &last = edit().lastBegun;
+    if (!last.empty() && !isSame(*last.back().master(), *row.master())) last.clear();
+    last.push_back(row);
+}
+
 void keepBegun(const RecordCursor &record) {
     Edit &e = edit();
     e.records.back() = {record, true};
-    e.lastBegun = record;
-    e.begunHere.push_back(record);
+    rowBegun(record);
     ++e.begun;
     setLastEntered(*record.document(), record.record());
     saveNew(*e.host);        // else its rows would stay without it
@@ -485,6 +494,7 @@ bool storeTyped(bool endsUndo) {
         return false;
     }
     if (code == 0 && begins) keepBegun(record);
+    if (code == 0 && !begins && !again && !isBegunLast(record)) e.records.back().isCorrected = true;
     e.modified = false;
     const Undo last = endsUndo ? Undo::Nothing : e.undo.last;
     if (code == Fail::Stopped || typed.text.text != e.text->QTEGetText())
@@ -713,13 +723,15 @@ int ActiveEdit::row() {
     return e.kind != Edit::Nothing && e.object().portal >= 0 && !e.host->findMode() ? e.place.row : 0;
 }
 
-bool ActiveEdit::isBegunHere() {
-    return std::ranges::any_of(edit().begunHere,
-                               [](const RecordCursor &row) { return isSame(edit().record(), row); });
+RowWork ActiveEdit::rowWork() {
+    if (row() == 0 || isRow()) return RowWork::None;
+    const Edit::Open &used = edit().records.back();
+    if (used.isCorrected) return RowWork::Corrects;
+    return isNewRow(used.cursor) || isBegunLast(used.cursor) ? RowWork::Fills : RowWork::None;
 }
 
-void ActiveEdit::arrived() {
-    edit().begunHere.clear();
+void ActiveEdit::goOnCorrecting() {
+    if (row() > 0) edit().records.back().isCorrected = true;
 }
 
 void ActiveEdit::followRow() {

@@ -67,15 +67,15 @@ struct Entry {
 struct Edit : LiveField, Entry {
     struct Open {
         RecordCursor cursor;
-        bool inEdit = false; // a new row's record begins when something is typed
+        bool inEdit = false;      // a new row's record begins when something is typed
+        bool isCorrected = false; // an old row that was changed, or that somebody came to from such a one
     };
 
     FieldHost *host = nullptr;
     std::vector<Open> records;           // of the window, then the related one that holds the field
     int entries = 0;                     // how often a field or a row was entered
     int begun = 0;                       // how many empty rows have become a record...
-    RecordCursor lastBegun;              // ...and the last one
-    std::vector<RecordCursor> begunHere; // the same, since the person came to the shown record
+    std::vector<RecordCursor> lastBegun; // ...and the last ones, with duplicates, all below the same record
     CatalogKey refused;                  // a value that the person wants to correct
     RecordCursor doomed;                 // about to be deleted: nothing is asked about it
 

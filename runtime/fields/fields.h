@@ -67,6 +67,9 @@ enum class Typing {
 // An option of the file, for all that is typed in it.
 bool usesTypographicQuotes(const Document &document);
 
+// What a person does in the portal's row that holds the field. None also for an old one that was not changed.
+enum class RowWork { None, Fills, Corrects };
+
 class ActiveEdit {
 public:
     // Leaves what was edited before. False: the user stays there, or the place cannot be entered. A field
@@ -121,8 +124,8 @@ public:
     static bool isEnteredByStep();
     static int row(); // the portal's row that is entered as a whole or holds the field; 0: none
     static bool isRow();
-    static bool isBegunHere(); // in an empty row, since arrived(): then it is no old one
-    static void arrived();     // the person, on another record
+    static RowWork rowWork();
+    static void goOnCorrecting(); // here, too, though nothing was changed yet
     // The row is where its record is: others may have come or gone from elsewhere.
     static void followRow();
     static bool takesKeys(); // a field or a row, not a record between its fields

@@ -22,8 +22,8 @@ struct Row { // of a portal
         if (!*this || layout != host.layout().key || master().record() != host.cursor().record() ||
             master().document() != host.cursor().document())
             return false;
-        const RecordCursor &last = edit().lastBegun;
-        if (isNewRow(record) && edit().begun != begun && last.list() == record.list()) record = last;
+        if (isNewRow(record) && edit().begun != begun && edit().lastBegun.back().list() == record.list())
+            record = edit().lastBegun.back();
         if (record.document()) return true;
         const Bytes key = record.record();
         if (Answer<RecordCursor> again = RecordCursor::inPortal(master(), record.relationship(), 0)) {

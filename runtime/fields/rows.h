@@ -12,6 +12,9 @@ void scrollToField();
 // user stays.
 bool beginRowsAnew(FieldHost &host);
 
+// Who works in this row fills new ones.
+void rowBegun(const RecordCursor &row);
+
 // What was typed counts from now on, and can still be undone. False: it was refused.
 bool storeSoFar();
 

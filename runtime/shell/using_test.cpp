@@ -75,39 +75,31 @@ TEST(Using, GoesOnInTheSameFieldOfTheNextRecord) {
 
 TEST(Using, FillsTheNewRowOfEachRecord) {
     Program program(Orders);
-    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
+    const auto go = [&](const auto &command) { program.choose(command.menu, command.item); };
+    const auto type = [&](const char *article) {
+        program.type(article);
+        program.key(Qt::Key_Enter);
+    };
+    go(Do::NextRecord);
     program.click("Righe::Articolo", 2);
     program.type("Burro");
-    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
-    program.type("Latte");
-    program.key(Qt::Key_Enter);
+    go(Do::PreviousRecord);
+    type("Latte");
     EXPECT_EQ(program.value("Righe::Articolo", 2), "Vino");
     EXPECT_EQ(program.value("Righe::Articolo", 5), "Latte");
 
-    program.click("Righe::Articolo", 3);
-    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
-    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
-    program.type("Miele");
-    program.key(Qt::Key_Enter);
-    EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele") << "who corrects rows passes over an empty one";
+    program.click("Righe::Articolo", 5);
+    type("Latte fresco"); // he corrects what he has just typed
+    program.click("Righe::Articolo", 5);
+    go(Do::NextRecord);
+    type("Miele");
+    EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele");
 
-    program.click("Righe::Articolo", 2);
-    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
     program.click("Righe::Articolo", 3);
-    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
-    program.type("Riso");
-    program.key(Qt::Key_Enter);
-    EXPECT_EQ(program.value("Righe::Articolo", 6), "Riso") << "he has gone to the empty row himself";
-
-    program.choose(Do::NextRecord.menu, Do::NextRecord.item);
-    program.click("Righe::Articolo", 3);
-    program.type("Sale");
-    program.key(Qt::Key_Enter);
-    program.click("Righe::Articolo", 3);
-    program.choose(Do::PreviousRecord.menu, Do::PreviousRecord.item);
-    program.type("Olio");
-    program.key(Qt::Key_Enter);
-    EXPECT_EQ(program.value("Righe::Articolo", 3), "Miele") << "he has come back to the row that he filled";
+    program.key(Qt::Key_Tab); // to the empty one
+    go(Do::PreviousRecord);
+    type("Riso");
+    EXPECT_EQ(program.value("Righe::Articolo", 6), "Riso");
 }
 
 TEST(Using, FillsNewRowsAfterALookAtAnOldOne) {
@@ -145,6 +137,28 @@ TEST(Using, ARowIsNewUntilSomebodyComesBackToIt) {
     program.type("Aceto");
     program.key(Qt::Key_Enter);
     EXPECT_EQ(program.value("Righe::Articolo", 2), "Aceto");
+}
+
+TEST(Using, CorrectsTheSameRowOfEachRecord) {
+    Program program(Orders);
+    const auto go = [&](const auto &command) { program.choose(command.menu, command.item); };
+    program.click("Righe::Articolo", 2);
+    program.type("Aceto");
+    go(Do::NextRecord); // where the second row is empty
+    go(Do::PreviousRecord);
+    program.type("Olio");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Olio");
+
+    program.click("Righe::Articolo", 2);
+    program.type("Buon ");
+    go(Do::NextRecord);
+    program.click("Nota");
+    program.click("Righe::Articolo", 2); // by himself
+    go(Do::PreviousRecord);
+    program.type("Miele");
+    program.key(Qt::Key_Enter);
+    EXPECT_EQ(program.value("Righe::Articolo", 2), "Buon Olio");
 }
 
 TEST(Using, CopiesSizesAsTheyAreWhateverTheZoom) {

@@ -283,25 +283,22 @@ bool View::goToRecord(int number) {
     const int count = at.count();
     number = std::clamp(number, 1, std::max(1, count));
     if (number == at.number()) return true;
+    if (!leave(Leave::Stay)) return false; // what is typed tells what he does
     FieldPlace field = ActiveEdit::isInField(this) ? ActiveEdit::place() : FieldPlace();
-    const RecordCursor *row = field.object >= 0 && ActiveEdit::row() > 0 ? ActiveEdit::record() : nullptr;
-    // Who corrects the second row of each record goes on so, also past one that has none.
-    const bool passes = row && field.row == m_passedRow && !ActiveEdit::isModified();
-    const bool corrects = row && (row->record().empty() ? passes : !ActiveEdit::isBegunHere());
-    const bool fillsRows = row && !corrects && !dialogs::isScriptInLoop();
+    const RowWork work = ActiveEdit::host() == this ? ActiveEdit::rowWork() : RowWork::None;
     if (!leave()) return false;
     // What was written on leaving may have changed the list.
     number = std::clamp(number, 1, std::max(1, at.count()));
     if (!at.goTo(number)) return false;
     arrived();
-    if (fillsRows) { // here, too, the empty one: what stands in its place is not meant
+    if (work == RowWork::Fills && !dialogs::isScriptInLoop()) { // here, too, the empty row
         const int portal = m_layout.objects[size_t(field.object)].portal;
         const Bytes &relationship = m_layout.objects[size_t(portal)].relationship;
         const Answer<RecordCursor> rows = RecordCursor::inPortal(at, relationship);
         field.row = (rows ? rows->count() : 0) + 1;
     }
     if (field.object >= 0) ActiveEdit::enter(*this, field); // goes on there, as far as this record has it
-    if (corrects && ActiveEdit::row() == field.row) m_passedRow = field.row;
+    if (work == RowWork::Corrects) ActiveEdit::goOnCorrecting();
     return true;
 }
 
@@ -314,8 +311,6 @@ bool View::goToRecord(const Bytes &record) {
 }
 
 void View::arrived() {
-    ActiveEdit::arrived();
-    m_passedRow = 0;
     m_content->arrived();
     m_triedWith = 0;
     m_hasArrived = true;

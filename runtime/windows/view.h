@@ -132,7 +132,6 @@ private:
     bool m_isZoomLocked = false, m_isStatusLocked = false;
     int m_zoom = 100, m_otherZoom = 100, m_previewZoom = 100;
     Place m_beforePreview; // how far the records were scrolled
-    int m_passedRow = 0;   // of a portal, where somebody who corrects them has come from the record before
     Layout m_layout;
     std::map<Bytes, uint16_t> m_viewOptions; // of layouts, as they were chosen here
     Access m_access = FullAccess;
